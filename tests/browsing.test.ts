@@ -272,7 +272,7 @@ test('a page that may contain the person’s input only closes with their permis
   await expect.poll(() => pagesIn(window)).toBe(others)
 })
 
-test('what was written in a page can be put back after the session has ended, without what is secret, and only until it is sent', async () => {
+test('what was written in a page is there again after the app has ended, without what is secret, until it is sent', async () => {
   // Each field takes up one row. The title tells what they hold.
   const site = await serveSite(({ url = '' }, response) =>
     response.end(`<title>Page ${url}</title><style>body, form * { margin: 0 } form * { display: block; box-sizing: border-box; height: 40px }</style><form>
@@ -300,16 +300,16 @@ test('what was written in a page can be put back after the session has ended, wi
   }
   await window.keyboard.press('Space')
   await tab(window, `${letter},hunter2,sesame,1234,4111 1111 1111 1111,true,,`).waitFor()
-  const kept = () => globSync(path.join(app.home, 'data/**/page-entries/*')).map((file) => readFileSync(file, 'utf8'))
+  const kept = () => globSync(path.join(app.home, 'data/**/page-entries.json')).map((file) => readFileSync(file, 'utf8'))
   await expect.poll(kept).toEqual([expect.stringMatching(/Dear Ann.*agreed/)])
   expect(kept().join()).not.toMatch(/hunter2|sesame|1234|4111/)
 
   process.kill(app.pid, 'SIGTERM')
   await app.ended
   const { window: next } = await restartShared()
-  await next.getByRole('status').getByRole('button', { name: 'Put back' }).click()
   await tab(next, `${letter},,,,,true,,`).waitFor()
-  // The caret is behind the words that came back.
+  await press(next, 0)
+  await next.keyboard.press('Control+End')
   await expect.poll(() => next.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
   await next.keyboard.type(' or June')
   const longer = `${letter} or June`
@@ -322,7 +322,7 @@ test('what was written in a page can be put back after the session has ended, wi
   await expect.poll(kept).toEqual([expect.stringMatching(/Dear Ann.*agreed/)])
   await press(next, 7)
   await tab(next, `Page /letter?letter=${longer.replaceAll(' ', '+')}&key=&shown=&code=&number=&agreed=on&last=`).waitFor()
-  await expect.poll(kept).toEqual([])
+  await expect.poll(kept).toEqual([expect.not.stringContaining('Dear Ann')])
 })
 
 test('agents of two chats use their own pages while the person types, and nothing of them survives a killed app', async () => {

@@ -1,4 +1,4 @@
-import { globSync } from 'node:fs'
+import { globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
@@ -128,52 +128,39 @@ async function builtEditor(): Promise<string> {
   return 'output' in built && 'code' in built.output[0] ? built.output[0].code : ''
 }
 
-/** Keeps what is written by itself. */
-const NOTES = `<title>Notes</title><body style="margin: 0"><textarea style="height: 200px" oninput="localStorage.notes = value"></textarea>
-  <script>document.querySelector('textarea').value = localStorage.notes ?? ''</script>`
-const SIGN_IN = `<title>Sign in</title><style>body { margin: 0 } input { height: 100px }</style><form action="/enter"><input name="name"></form>`
+const NOTE = 'You wrote a text here that wasn’t sent'
+const tab = (on: Page, name: string) => on.getByRole('tab', { name, exact: true })
+async function openPage(on: Page, address: string): Promise<void> {
+  await openNewTab(on)
+  await on.getByRole('button', { name: 'Browser' }).click()
+  await goTo(on, address)
+}
+async function goTo(on: Page, address: string): Promise<void> {
+  const field = on.getByLabel('Address', { exact: true }).filter({ visible: true })
+  await field.fill(address)
+  await field.press('Enter')
+}
+/** Long enough for the app to notice what was written. */
+const pause = (on: Page) => on.waitForTimeout(1500)
+async function killAndRestart(app: Awaited<ReturnType<typeof sharedApp>>['app']): Promise<Page> {
+  process.kill(app.pid, 'SIGKILL')
+  await app.ended
+  const { window } = await restartShared()
+  return window
+}
 
-test('what was written in a page waits until the person has signed in again and wants it back', async () => {
+test('a page that was open when the app was killed has its fields filled as they were', async () => {
   let shown: unknown
-  let key = 'first'
-  const welcomes: boolean[] = []
   const editor = await builtEditor()
-  const site = await serveSite(({ headers, url = '' }, response) => {
+  const site = await serveSite(({ url = '' }, response) => {
     if (url.startsWith('/shows?')) shown = JSON.parse(decodeURIComponent(url.slice(7)))
-    // Like most sites, it doesn't say when the sign-in ends.
-    if (url.startsWith('/enter')) response.writeHead(302, { location: '/ticket', 'set-cookie': `key=${key}; HttpOnly` })
     if (url === '/editor.js') response.setHeader('content-type', 'text/javascript')
-    const isWelcome = headers.cookie?.includes(`key=${key}`) ?? false
-    if (url === '/ticket') welcomes.push(isWelcome)
-    if (url === '/ticket' && !isWelcome) response.writeHead(302, { location: '/sign-in' })
-    response.end({ '/editor.js': editor, '/notes': NOTES, '/sign-in': SIGN_IN, '/ticket': TICKET }[url] ?? '')
+    response.end({ '/editor.js': editor, '/ticket': TICKET }[url] ?? '')
   })
   onTestFinished(() => void site.stop())
-  const tab = (on: Page, name: string) => on.getByRole('tab', { name, exact: true })
-  const signIn = async (on: Page) => {
-    await tab(on, 'Sign in').waitFor()
-    await writeInPage(on, 'ann@choir.test')
-    // Long enough for the app to notice it.
-    await on.waitForTimeout(1500)
-    await on.keyboard.press('Enter')
-    await tab(on, 'Ticket').waitFor()
-  }
   const { app, window } = await sharedApp()
-  const open = async (at: string) => {
-    await openNewTab(window)
-    await window.getByRole('button', { name: 'Browser' }).click()
-    await window
-      .getByLabel('Address', { exact: true })
-      .filter({ visible: true })
-      .fill(site.address + at)
-    await window.keyboard.press('Enter')
-  }
-  await open('/notes')
-  await tab(window, 'Notes').waitFor()
-  await writeInPage(window, REPLY)
-  await window.waitForTimeout(1500)
-  await open('/ticket')
-  await signIn(window)
+  await openPage(window, `${site.address}/ticket`)
+  await tab(window, 'Ticket').waitFor()
   await writeInPage(window, REPLY)
   await window.keyboard.press('Tab')
   await window.keyboard.press('Control+b')
@@ -184,161 +171,171 @@ test('what was written in a page waits until the person has signed in again and 
   await writeInPage(window, 'Call Dag', 440)
   const written = [REPLY, '<p><strong>Ask Ben</strong></p>', '2026-05-05', 'Yours, Cleo', 'Call Dag']
   await expect.poll(() => shown).toEqual(written)
-  await window.waitForTimeout(1500)
-
-  key = 'second'
-  process.kill(app.pid, 'SIGTERM')
-  await app.ended
+  await pause(window)
   shown = undefined
-  const { app: nextApp, window: next } = await restartShared()
-  await signIn(next)
-  const note = next.getByRole('status').filter({ hasText: 'wasn’t sent' })
-  await note.getByText('Dear Ann, we can send you').waitFor()
-  expect(shown).toEqual(['', '', '', '', ''])
-  await note.getByRole('button', { name: 'Copy' }).click()
-  expect(await next.evaluate(() => navigator.clipboard.readText())).toContain(REPLY)
-  await note.getByRole('button', { name: 'Put back' }).click()
-  await note.waitFor({ state: 'detached' })
-  await expect.poll(() => shown).toEqual(written)
-  // Long enough for the app to keep the sign-in.
-  await next.waitForTimeout(8000)
-
-  await tab(next, 'Notes').click()
-  await next.waitForTimeout(6000)
-  expect(await note.count()).toBe(0)
-  await tab(next, 'Ticket').click()
-
-  // The site hasn't ended this sign-in.
-  process.kill(nextApp.pid, 'SIGTERM')
-  await nextApp.ended
-  welcomes.length = 0
-  const { app: lastApp, window: last } = await restartShared()
-  await expect.poll(() => welcomes).toEqual([true])
-  await last.getByRole('status').getByRole('button', { name: 'Dismiss' }).click()
-  await expect.poll(() => globSync(path.join(lastApp.home, 'data/**/page-entries/*'))).toEqual([])
+  const next = await killAndRestart(app)
+  await expect.poll(() => shown, { timeout: 20_000 }).toEqual(written)
+  expect(await next.getByText(NOTE).count()).toBe(0)
 })
 
-test('a letter that couldn’t be sent for lack of a connection can be put back, until it was sent', async () => {
+/** The teacher's marks, with the class that the site has chosen. It tells what it holds. */
+const marksOf = (names: string[]) =>
+  `<title>Marks</title><style>body, table { margin: 0 } input { height: 40px }</style>
+  <table>${names.map((name) => `<tr><td><input aria-label="Mark"></td><td>${name}</td></tr>`).join('')}</table><script>
+  setInterval(() => fetch('/shows?' + Array.from(document.querySelectorAll('input'), ({ value }) => value)).catch(() => {}), 100)</script>`
+
+test('marks don’t get into the list of another class', async () => {
+  let shown = ''
+  let names = ['Ann', 'Ben', 'Cleo']
+  const site = await serveSite(({ url = '' }, response) => {
+    if (url.startsWith('/shows?')) shown = url.slice(7)
+    response.end(url === '/marks' ? marksOf(names) : '')
+  })
+  onTestFinished(() => void site.stop())
+  const { app, window } = await sharedApp()
+  await openPage(window, `${site.address}/marks`)
+  await tab(window, 'Marks').waitFor()
+  await writeInPage(window, '2', 20)
+  await window.keyboard.press('Tab')
+  await window.keyboard.type('3')
+  await expect.poll(() => shown).toBe('2,3,')
+  await pause(window)
+  names = ['Dag', 'Eva', 'Finn']
+  const next = await killAndRestart(app)
+  await expect.poll(() => shown).toBe(',,')
+  await next.waitForTimeout(5000)
+  expect(shown).toBe(',,')
+  expect(await next.getByText(NOTE).count()).toBe(0)
+})
+
+/** The site ends the sign-in when it likes. */
+async function serveDesk() {
+  const desk = { isSignedIn: true, shown: '' }
+  const page = (title: string, rows: string) =>
+    `<title>${title}</title><style>body { margin: 0 } a, button, input, textarea { display: block; width: 300px; height: 100px }</style>${rows}`
+  const pages: Record<string, string> = {
+    '/letter': page(
+      'Letter',
+      `<form method="post" action="/send"><textarea name="letter"></textarea><input name="to"><button>Send</button></form><a href="/price">Price</a>
+      <script>setInterval(() => fetch('/shows?' + encodeURIComponent(document.querySelector('textarea').value)).catch(() => {}), 100)</script>`,
+    ),
+    '/price': page('Price', '<a href="/letter">Letter</a>'),
+    '/sign-in': page(
+      'Sign in',
+      '<form method="post" action="/enter"><input name="user"><input type="password"><button>Sign in</button></form>',
+    ),
+  }
+  const site = await serveSite(({ method, url = '' }, response) => {
+    if (url.startsWith('/shows?')) desk.shown = decodeURIComponent(url.slice(7))
+    if (url === '/enter') desk.isSignedIn = true
+    if (method === 'POST') response.writeHead(303, { location: url === '/enter' ? '/letter' : desk.isSignedIn ? '/price' : '/sign-in' })
+    else if (url === '/letter' && !desk.isSignedIn) response.writeHead(302, { location: '/sign-in' })
+    response.end(pages[url])
+  })
+  onTestFinished(() => void site.stop())
+  const signIn = async (on: Page, name: string) => {
+    await tab(on, 'Sign in').waitFor()
+    await writeInPage(on, name)
+    await on.keyboard.press('Tab')
+    await on.keyboard.type('sesame')
+    await on.keyboard.press('Enter')
+    await tab(on, 'Letter').waitFor()
+  }
+  return { address: site.address, desk, signIn }
+}
+
+test('after a sign-in in between, a longer text can only be copied, and only by who wrote it', async () => {
+  const { address, desk, signIn } = await serveDesk()
+  const { app, window } = await sharedApp()
+  desk.isSignedIn = false
+  await openPage(window, `${address}/letter`)
+  await signIn(window, 'ann')
+  await writeInPage(window, REPLY)
+  await writeInPage(window, 'Ben', 140)
+  await pause(window)
+
+  desk.isSignedIn = false
+  const next = await killAndRestart(app)
+  await tab(next, 'Sign in').waitFor()
+  await next.waitForTimeout(4000)
+  expect(await next.getByText(NOTE).count()).toBe(0)
+  await signIn(next, 'Ann')
+  const note = next.getByRole('status').filter({ hasText: NOTE })
+  await note.getByRole('button', { name: 'Copy' }).click()
+  await note.getByRole('button', { name: 'Copied' }).waitFor()
+  expect(await next.evaluate(() => navigator.clipboard.readText())).toBe(REPLY)
+  expect([desk.shown, await note.textContent()]).toEqual(['', expect.not.stringContaining('Dear')])
+  await note.getByRole('button', { name: 'Dismiss' }).click()
+  await note.waitFor({ state: 'detached' })
+
+  // The site only says so once the letter is sent.
+  await writeInPage(next, REPLY)
+  await pause(next)
+  desk.isSignedIn = false
+  await writeInPage(next, '', 240)
+  await signIn(next, 'ann')
+  await note.waitFor()
+  desk.isSignedIn = false
+  await next.getByRole('button', { name: 'Reload' }).filter({ visible: true }).click()
+  await signIn(next, 'ben')
+  await next.waitForTimeout(5000)
+  expect([desk.shown, await note.count()]).toEqual(['', 0])
+})
+
+test('a letter that met no connection is there again, and whoever sends it or goes on by a link has left it', async () => {
   let isAway = true
   const letters: string[] = []
-  const site = await serveSite((request, response) => {
-    if (request.method !== 'POST') return response.end(`<title>Form</title>${LETTER}`)
-    if (isAway) return request.socket.destroy()
-    request.on('data', (sent: Buffer) => letters.push(sent.toString())).on('end', () => response.end('<title>Thanks</title>'))
-  })
-  onTestFinished(() => void site.stop())
-  const { window } = await sharedApp()
-  const tab = (name: string) => window.getByRole('tab', { name, exact: true })
-  const address = window.getByLabel('Address', { exact: true }).filter({ visible: true })
-  const goToForm = async () => {
-    await address.fill(`${site.address}/form`)
-    await address.press('Enter')
-    await tab('Form').waitFor()
-  }
-  const send = async () => {
-    await window.keyboard.press('Tab')
-    await window.keyboard.press('Enter')
-  }
-  await openNewTab(window)
-  await window.getByRole('button', { name: 'Browser' }).click()
-  await goToForm()
-  await writeInPage(window, REPLY)
-  await window.waitForTimeout(1500)
-  await send()
-  await tab('Form').waitFor({ state: 'detached' })
-
-  isAway = false
-  await goToForm()
-  const note = window.getByRole('status').filter({ hasText: 'wasn’t sent' })
-  await note.getByRole('button', { name: 'Put back' }).click()
-  await note.waitFor({ state: 'detached' })
-  await writeInPage(window, '')
-  await send()
-  await tab('Thanks').waitFor()
-  expect(letters).toEqual([`letter=${REPLY.replaceAll(' ', '+').replaceAll(',', '%2C')}`])
-  await goToForm()
-  await window.waitForTimeout(500)
-  expect(await note.count()).toBe(0)
-})
-const LETTER = `<style>body { margin: 0 } textarea { display: block; width: 300px; height: 100px }</style>
-  <form method="post" action="/send"><textarea name="letter"></textarea><button>Send</button></form>`
-
-test('what was written is offered again however its page went, until the site has taken it', async () => {
   let shown: string | undefined
-  let hasEnded = false
-  let isRefused = false
-  const site = await serveSite(({ method, url = '' }, response) => {
-    if (url.startsWith('/shows?')) shown = decodeURIComponent(url.slice(7))
-    if (method === 'POST') response.writeHead(303, { location: isRefused ? '/sign-in' : '/price' })
-    response.end(url === '/ended' ? String(hasEnded) : DESK[url.replace(/[?]$/, '')])
+  const site = await serveSite((request, response) => {
+    if (request.url?.startsWith('/shows?')) shown = decodeURIComponent(request.url.slice(7))
+    if (request.method !== 'POST') return response.end(request.url === '/form' ? LETTER : '<title>Price</title>')
+    if (isAway) return request.socket.destroy()
+    // Like many forums, it shows the same page again.
+    request
+      .on('data', (sent: Buffer) => letters.push(sent.toString()))
+      .on('end', () => response.writeHead(303, { location: '/form' }).end())
   })
   onTestFinished(() => void site.stop())
-  const { window } = await sharedApp()
-  const tab = (on: Page, name: string) => on.getByRole('tab', { name, exact: true }).waitFor()
-  const press = async (on: Page, row: number) => {
-    const place = (await on.getByRole('region', { name: 'Page' }).boundingBox())!
-    await on.mouse.click(place.x + 40, place.y + 100 * row + 40)
+  const { app, window } = await sharedApp()
+  const isEmpty = async (on: Page) => {
+    shown = undefined
+    await expect.poll(() => shown).toBe('')
+    await on.waitForTimeout(5000)
+    expect([shown, await on.getByText(NOTE).count()]).toEqual(['', 0])
   }
-  const putBack = async (on: Page) => {
-    const note = on.getByRole('status').filter({ hasText: 'wasn’t sent' })
-    await note.getByRole('button', { name: 'Put back' }).click()
-    await note.waitFor({ state: 'detached' })
-    await expect.poll(() => shown).toBe(REPLY)
-  }
-  const open = async (on: Page) => {
-    await on.getByLabel('Address', { exact: true }).filter({ visible: true }).fill(`${site.address}/report`)
-    await on.keyboard.press('Enter')
-    await tab(on, 'Report')
-  }
-  await openNewTab(window)
-  await window.getByRole('button', { name: 'Browser' }).click()
-  await open(window)
+  await openPage(window, `${site.address}/form`)
+  await tab(window, 'Form').waitFor()
   await writeInPage(window, REPLY)
-  await window.waitForTimeout(1500)
-
-  // The page notices that by itself.
-  hasEnded = true
-  await tab(window, 'Sign in')
-  hasEnded = false
-  await press(window, 0)
-  await tab(window, 'Report')
-  await putBack(window)
-
-  isRefused = true
-  await press(window, 1)
-  await tab(window, 'Sign in')
-  isRefused = false
-  await press(window, 0)
-  await tab(window, 'Report')
-  await putBack(window)
-
-  await press(window, 2)
-  await tab(window, 'Price')
+  await pause(window)
+  const tryAgain = window.getByRole('button', { name: 'Try again' })
+  await writeInPage(window, '', 140)
+  await tryAgain.waitFor()
   shown = undefined
-  await window.getByRole('button', { name: 'Back', exact: true }).filter({ visible: true }).click()
-  // The browser itself puts it back.
-  await expect.poll(() => shown).toBe(REPLY)
-  await window.waitForTimeout(2500)
-  const { window: next } = await restartShared()
-  await tab(next, 'Report')
-  await putBack(next)
+  await goTo(window, `${site.address}/form`)
+  await expect.poll(() => shown, { timeout: 10_000 }).toBe(REPLY)
 
-  await press(next, 1)
-  await tab(next, 'Price')
-  await open(next)
-  // Longer than a site has for showing what it has kept itself.
-  await next.waitForTimeout(5000)
-  expect(await next.getByRole('status').filter({ hasText: 'wasn’t sent' }).count()).toBe(0)
+  await writeInPage(window, '', 140)
+  await tryAgain.waitFor()
+  isAway = false
+  await tryAgain.click()
+  await window.getByRole('button', { name: 'Send again' }).click()
+  await expect.poll(() => letters).toEqual([`letter=${REPLY.replaceAll(' ', '+').replaceAll(',', '%2C')}`])
+  await isEmpty(window)
+
+  await writeInPage(window, REPLY)
+  await pause(window)
+  await writeInPage(window, '', 240)
+  await tab(window, 'Price').waitFor()
+  await goTo(window, `${site.address}/form`)
+  await isEmpty(window)
+  await isEmpty(await killAndRestart(app))
 })
+const LETTER = `<title>Form</title><style>body { margin: 0 } a, button, textarea { display: block; width: 300px; height: 100px }</style>
+  <form method="post" action="/send"><textarea name="letter"></textarea><button>Send</button></form><a href="/price">Price</a>
+  <script>setInterval(() => fetch('/shows?' + encodeURIComponent(document.querySelector('textarea').value)).catch(() => {}), 100)</script>`
+
 const ROWS = '<style>body { margin: 0 } a, button, textarea { display: block; width: 300px; height: 100px }</style>'
 const DESK: Record<string, string> = {
-  '/report': `<title>Report</title>${ROWS}<form method="post" action="/save"><textarea name="report"></textarea><button>Save</button></form>
-    <a href="/price">Price</a><script>setInterval(async () => {
-      await fetch('/shows?' + encodeURIComponent(document.querySelector('textarea').value))
-      if (await (await fetch('/ended')).text() === 'true') location.replace('/sign-in')
-    }, 200)</script>`,
-  '/sign-in': `<title>Sign in</title>${ROWS}<form action="/report"><button>Sign in</button><input type="password"></form>`,
-  '/price': '<title>Price</title>',
   '/order': `<title>Order</title>${ROWS}<button onclick="window.open('/comment', '', 'width=400,height=400')">Comment</button>`,
   '/comment': `<title>Comment</title>${ROWS}<textarea></textarea><button onclick="window.close()">Done</button>`,
 }
@@ -360,10 +357,10 @@ test('a pop-up that is done with what was written closes itself without a questi
   await expect.poll(() => tab('Comment').count()).toBe(0)
 })
 
-test('closing tabs in a row doesn’t answer the question about a half-written page, and who reopens one that was left has its text again', async () => {
+test('closing tabs in a row doesn’t answer the question about a half-written page, and a closed tab has forgotten its text', async () => {
   const site = await serveSite(({ url = '' }, response) => response.end(`<title>Page ${url}</title>${ROWS}<textarea></textarea>`))
   onTestFinished(() => void site.stop())
-  const { window } = await sharedApp()
+  const { app, window } = await sharedApp()
   const tab = (name: string) => window.getByRole('tab', { name: `Page /${name}`, exact: true })
   for (const name of ['one', 'two', 'three']) {
     await openNewTab(window)
@@ -387,5 +384,7 @@ test('closing tabs in a row doesn’t answer the question about a half-written p
   await window.waitForTimeout(5000)
   await window.keyboard.press('Control+Shift+t')
   await tab('two').waitFor()
-  await window.getByRole('status').getByRole('button', { name: 'Put back' }).click()
+  await window.waitForTimeout(5000)
+  const files = globSync(path.join(app.home, 'data/**/page-entries.json'))
+  expect(files.map((file) => readFileSync(file, 'utf8'))).toEqual([expect.not.stringContaining('Dear Ann')])
 })

@@ -116,7 +116,7 @@ export const ROOMS = [
     ...servicesForPages,
     browserDir: getBrowserSessionDir,
     desktop: runningDesktop,
-    isKeptTab: keptState.isKeptTab,
+    groupOfTab: keptState.keptTabGroupOf,
     partition: pagePartition,
     spelling,
     viewRule: appViewRule,

@@ -53,8 +53,8 @@ export type PageRoomServices = Pick<AskToOpenServices, 'ask'> &
     /** Where this computer stores the workspace's browser data. */
     browserDir: () => string
     desktop: () => Pick<Desktop, 'capabilities' | 'windows'> | undefined
-    /** Whether a tab is open, also in a closed window, or can be reopened. */
-    isKeptTab: (tabId: string) => boolean
+    /** The chat, or other group, beside which a tab is kept. */
+    groupOfTab: (tabId: string) => string | undefined
     /** The partition that holds the pages' cookies and storage. */
     partition: () => string
     viewRule: () => ViewRule
@@ -69,7 +69,7 @@ function tellDownloadEnd({ filename, isDiskFull, path, state }: DownloadRecord, 
 }
 
 /** What pages need apart from being shown: downloads, sign-ins, certificates, microphone and camera, new tabs, other apps and menus. */
-export function pageServicesRoom({ ask, browserDir, desktop, isKeptTab, partition, showMenu, spelling, viewRule }: PageRoomServices) {
+export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partition, showMenu, spelling, viewRule }: PageRoomServices) {
   const log = logger.scope('page-services')
   const askedSaves = createAskedSaves()
   const signIns = createSignInRequests(() => publisher.publish('browser.sign-ins-changed', null))
@@ -93,8 +93,8 @@ export function pageServicesRoom({ ask, browserDir, desktop, isKeptTab, partitio
     logger: log,
   })
   const entries = createKeptEntries({
-    folder: () => path.join(browserDir(), 'page-entries'),
-    isKeptTab,
+    file: () => path.join(browserDir(), 'page-entries.json'),
+    isOpenTab: (targetId) => groupOfTab(targetId) !== undefined,
     changed: () => publisher.publish('browser.kept-entries-changed', null),
     logger: log,
   })
@@ -159,7 +159,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, isKeptTab, partitio
     askForDownloads.forgetAnswers()
     externalAppLinks().set('allowed', [])
     getSiteCaptures().set('sites', {})
-    void entries.forgetAll()
+    entries.forgetAll()
   }
   async function retry(address: string, targetId: string) {
     const guest = guests.contentsOf(targetId)
@@ -216,17 +216,11 @@ export function pageServicesRoom({ ask, browserDir, desktop, isKeptTab, partitio
       (kind === 'app' ? (downloads?.all() ?? []) : [])
         .filter(isRunning)
         .map(({ filename }) => ({ kind: 'download', name: filename, fate: 'continues' })),
-    follows() {
-      const ends = [
-        followPlaces((from, to, move) => {
-          list().moveFiles({ from, to })
-          moveSiteCaptures(getSiteCaptures(), move)
-        }),
-        // The closed tabs can't be reopened any more.
-        publisher.subscribe('browser.history-cleared', () => void entries.forgetClosedTabs()),
-      ]
-      return () => ends.forEach((end) => end())
-    },
+    follows: () =>
+      followPlaces((from, to, move) => {
+        list().moveFiles({ from, to })
+        moveSiteCaptures(getSiteCaptures(), move)
+      }),
     pageSession(pages) {
       void downloads?.loseTransfers()
       routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, mayDownload, refusesFile })

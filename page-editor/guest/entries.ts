@@ -1,34 +1,32 @@
-/** What was entered in a field of a page, and what it held before. Formatted text has its markup, too. */
-export type FieldEntry = {
-  field: string
-  before: string
-  value: string
-  markup?: string | undefined
-  /** It was handed over to the site. Whether that has taken it shows once the next page arrives. */
-  isSent?: boolean | undefined
+/**
+ * A field that the person sees in a page. `label` begins with its kind, such as "textarea" or "input password". What they entered has a
+ * `value`, and formatted text its markup, too. `before` is what the site had put there.
+ */
+export type PageField = { label: string; before: string; value?: string | undefined; markup?: string | undefined }
+/** Page to main process, whenever it has changed. There are no fields if nothing is entered. */
+export type EntriesNews = {
+  fields: PageField[]
+  /** The page has a field for a password. */
+  asksSignIn: boolean
+  /** The name beside the password. */
+  name?: string | undefined
 }
-/** Page to main process, whenever it has changed. */
-export type PageEntries = { address: string; entries: FieldEntry[] }
-/** Page to main process: the person has to sign in first, so the site hasn't taken what was sent to it. */
-export type SignInAsked = { asksSignIn: true }
-/** Main process to page: whether it holds these entries by itself, or, if the person wants that, to put them back. */
-export type EntriesAsked = { id: string; entries: FieldEntry[]; isPuttingBack: boolean }
-/** Page to main process: the entries that it doesn't hold. Comes again if the page gets all of them later. */
-export type EntriesLeft = { id: string; left: FieldEntry[] }
-type EntriesChannel = { send(news: PageEntries | EntriesLeft | SignInAsked): void; onMessage(listener: (asked: unknown) => void): void }
+/** Main process to page: what to fill in if its fields are the same. In any case, the page tells how it is now. */
+export type EntriesAsked = { fields: PageField[] }
+type EntriesChannel = { send(news: EntriesNews): void; onMessage(listener: (asked: unknown) => void): void }
 
-/** Runs in every page, isolated from its scripts. All the entries of a page have at most so many characters. */
-export const entriesScript = (mostChars: number): string => `(channel) => (${tellEntries.toString()})(channel, ${mostChars})`
+/** Runs in every page, isolated from its scripts. All the fields of a page have at most so many characters. */
+export const entriesScript = (mostChars: number): string => `(channel) => (${followEntries.toString()})(channel, ${mostChars})`
 
 /**
- * Tells what the person has entered in the page's fields and hasn't sent, without what is secret or what the site doesn't want kept. It is
- * sent to the page as text, so it may use nothing from outside itself.
+ * Tells what the person has entered in the page's fields, without what is secret or what the site doesn't want kept, and fills it in again.
+ * It is sent to the page as text, so it may use nothing from outside itself.
  */
-function tellEntries(channel: EntriesChannel, mostChars: number) {
+function followEntries(channel: EntriesChannel, mostChars: number) {
   type Outer = { tesselwickEntries?: { hear(event: Event): void } }
   const passive = { capture: true, passive: true }
   /** Of a move between two fields of the same web component, the page isn't told. */
-  const HEARD = ['focus', 'beforeinput', 'input']
+  const HEARD = ['focus', 'beforeinput', 'input', 'change']
   type Watch = {
     tesselwickGuest?: { isWriting(): boolean; noteRestored(field: Element): void }
     tesselwickKeys?: { hasAgent(): boolean }
@@ -53,40 +51,27 @@ function tellEntries(channel: EntriesChannel, mostChars: number) {
   type Field = FormField | HTMLElement
   const isOfForm = (field: Element): field is FormField => /^(?:input|select|textarea)$/.test(field.localName)
   const isSelect = (field: Field): field is HTMLSelectElement => field.localName === 'select'
-  const typeOf = (field: Field) => (isOfForm(field) ? field.type : 'formatted')
+  const typeOf = (field: Field) => (secret.has(field) ? 'password' : isOfForm(field) ? field.type : 'formatted')
   const isChoice = (field: Field): field is HTMLInputElement => /^(?:checkbox|radio)$/.test(typeOf(field))
 
   const LOOK_EVERY_MS = 1000
-  /** Many pages get what the site has kept only after they have loaded. */
+  /** Many pages are built, or find out that the person has to sign in, only after they have loaded. */
   const ARRIVES_WITHIN_MS = 3000
   const LOOKS_FOR_MS = 15_000
-  /** Shorter texts may stand in a page by chance. */
-  const LONG_TEXT = 20
-  /** Some choices are only offered after another one. */
-  const PUT_BACK_WITHIN_MS = 1500
-  const NEVER_KEPT = /^(?:button|file|hidden|image|password|reset|submit)$/
+  const NO_FIELD = /^(?:button|hidden|image|reset|submit)$/
   const EXCLUDED_BY_SITE = /(?:^|\s)(?:off|one-time-code|(?:current|new)-password|cc-\S+)(?:\s|$)/i
-  /** Words to search for are quickly entered again. */
-  const SEARCH = '[type=search], [role=searchbox], textarea[role=combobox], search *, [role=search] *'
-  const BUTTON = 'button, [type=button], [type=image], [type=submit], [role=button]'
-  /** How soon after a button was pressed a page's script has sent what was entered, and leaves. */
-  const SENT_WITHIN_MS = 5000
   const HAS_DIGITS = /^(?:date|datetime-local|month|time|week)$/
   const SECRET_NAME = /passw|passcode|passphrase|pwd|one.?time|otp|cvc|cvv|csc|card.?n/i
   /** A number that is entered alone is quickly entered again, and may be the beginning of a card's. */
   const ONLY_DIGITS = /^\d(?:[ -]?\d){7,}$/
+  const FIRST_DIGITS = /^\d(?:[ -]?\d){3,}$/
   const CARD_NUMBER = /\d(?:[ -]?\d){12,18}/g
 
-  /** What each field held before the person came to it. */
-  const before = new WeakMap<Field, string>()
-  const entered = new Set<Field>()
   /** Fields that were once password fields. The page may show their text by now. */
   const secret = new WeakSet<Node>()
-  const types = new MutationObserver((changes) => {
+  new MutationObserver((changes) => {
     for (const { oldValue, target } of changes) if (oldValue?.toLowerCase() === 'password') secret.add(target)
-  })
-  const watchTypes = (root: Node) => types.observe(root, { subtree: true, attributeFilter: ['type'], attributeOldValue: true })
-  watchTypes(document)
+  }).observe(document, { subtree: true, attributeFilter: ['type'], attributeOldValue: true })
 
   function valueOf(field: Field): string {
     if (isSelect(field)) return JSON.stringify(Array.from(field.selectedOptions, ({ value }) => value))
@@ -101,25 +86,20 @@ function tellEntries(channel: EntriesChannel, mostChars: number) {
     const sum = digits.reduce((all, digit, at) => all + (at % 2 ? (digit * 2 > 9 ? digit * 2 - 9 : digit * 2) : digit), 0)
     return sum % 10 === 0
   }
-  /** The field, and the web components and frames that it lies in. */
-  function placesOf(field: Element): Element[] {
-    const root = field.getRootNode() as Root
-    const host = 'host' in root ? root.host : root.defaultView?.frameElement
-    return host ? [field, ...placesOf(host)] : [field]
-  }
-  function isLeftOut(field: Field): boolean {
-    const type = typeOf(field)
-    if (NEVER_KEPT.test(type) || secret.has(field) || SECRET_NAME.test(`${field.getAttribute('name') ?? ''} ${field.id}`)) return true
+  function isSecret(field: Field): boolean {
+    if (/^(?:file|password)$/.test(typeOf(field)) || SECRET_NAME.test(`${field.getAttribute('name') ?? ''} ${field.id}`)) return true
     if (EXCLUDED_BY_SITE.test(field.getAttribute('autocomplete') ?? '')) return true
-    if (field.matches('form[autocomplete=off i] :not([autocomplete])') || placesOf(field).some((at) => at.matches(SEARCH))) return true
-    if (isChoice(field) || isSelect(field) || HAS_DIGITS.test(type)) return false
-    const isMasked = getComputedStyle(field).getPropertyValue('-webkit-text-security') !== 'none'
-    const text = valueOf(field)
-    return isMasked || ONLY_DIGITS.test(text.trim()) || (text.match(CARD_NUMBER) ?? []).some(isCardNumber)
+    if (field.matches('form[autocomplete=off i] :not([autocomplete])')) return true
+    return getComputedStyle(field).getPropertyValue('-webkit-text-security') !== 'none'
   }
+  function isNumber(field: Field, text: string, digits = ONLY_DIGITS): boolean {
+    if (isChoice(field) || isSelect(field) || HAS_DIGITS.test(typeOf(field))) return false
+    return digits.test(text.trim()) || (text.match(CARD_NUMBER) ?? []).some(isCardNumber)
+  }
+
+  type Root = Document | ShadowRoot
   /** Many editors of formatted text have a frame of their own. Of frames, nothing else is kept. */
   const isFormatted = (at: HTMLElement) => at.isContentEditable && (at === at.ownerDocument.body || !at.parentElement?.isContentEditable)
-  type Root = Document | ShadowRoot
   function fieldsIn(root: Root): Field[] {
     const editors = Array.from(root.querySelectorAll<HTMLElement>('[contenteditable], body')).filter(isFormatted)
     const isInPage = (root.ownerDocument ?? root) === document
@@ -130,103 +110,161 @@ function tellEntries(channel: EntriesChannel, mostChars: number) {
     const inner = Array.from(root.querySelectorAll('*'), (at) => at.shadowRoot ?? (at as HTMLIFrameElement).contentDocument)
     return [root, ...inner.flatMap((each) => (each ? rootsIn(each) : []))]
   }
-  /** The page's fields by a name that they also have when it is loaded again. */
-  function fieldsByName(): Map<string, Field> {
-    const counts = new Map<string, number>()
-    return new Map(
-      rootsIn(document)
-        .flatMap(fieldsIn)
-        .map((field) => {
-          // Editors of formatted text have other ids each time.
-          const name = `${field.localName} ${typeOf(field)} ${isOfForm(field) ? field.name || field.id : (field.ariaLabel ?? '')}`
-          const count = (counts.get(name) ?? 0) + 1
-          counts.set(name, count)
-          return [`${name} ${count}`, field]
-        }),
-    )
+  const visibleFields = () =>
+    rootsIn(document)
+      .flatMap(fieldsIn)
+      .filter((field) => !NO_FIELD.test(typeOf(field)) && field.checkVisibility())
+
+  /** The element of the page itself in which the field lies. */
+  function placeOf(field: Element): Element {
+    const root = field.getRootNode() as Root
+    const host = 'host' in root ? root.host : root.defaultView?.frameElement
+    return host ? placeOf(host) : field
+  }
+  function wordsBetween(one: Field, next: Field): string {
+    const range = new Range()
+    range.setStartAfter(placeOf(one))
+    range.setEndBefore(placeOf(next))
+    return String(range)
+  }
+  /** Where several fields are called the same, as in a list, the words between them belong to their labels. */
+  function labelsOf(fields: Field[]): string[] {
+    const latest = new Map<string, Field>()
+    return fields.map((field) => {
+      const form = isOfForm(field) ? field : undefined
+      const words = [
+        ...Array.from(form?.labels ?? [], ({ textContent }) => textContent),
+        field.ariaLabel,
+        field.getAttribute('placeholder'),
+      ]
+      const label = `${field.localName} ${typeOf(field)} ${words.join(' ')}`
+      const last = latest.get(label)
+      latest.set(label, field)
+      return `${label} ${last ? wordsBetween(last, field) : ''} ${form?.name ?? ''}`.replace(/\s+/g, ' ')
+    })
   }
 
-  /** Looking through a large page takes long, so it is only done for a field that isn't known yet. */
-  let known = new Map<string, Field>()
-  let told = ''
+  /** What each field held before the person came to it. */
+  const before = new WeakMap<Field, string>()
+  /** The fields in which the person entered something, with what they left there. That isn't known yet where they are still writing. */
+  const entered = new Map<Field, string | undefined>()
+  function givenBySite(field: Field): string {
+    // The choice of one takes another one back.
+    if (typeOf(field) === 'radio') return String((field as HTMLInputElement).defaultChecked)
+    const given = entered.has(field) ? (before.get(field) ?? '') : valueOf(field)
+    return isSecret(field) || isNumber(field, given) ? '' : given
+  }
+  function pageFields(): PageField[] {
+    const fields = visibleFields()
+    const labels = labelsOf(fields)
+    return fields.map((field, at) => {
+      const shown = { label: labels[at], before: givenBySite(field) }
+      const value = valueOf(field)
+      if (!entered.has(field) || value === shown.before || isSecret(field)) return shown
+      return isNumber(field, value, field.matches(':focus') ? FIRST_DIGITS : ONLY_DIGITS)
+        ? shown
+        : { ...shown, value, markup: markupOf(field) }
+    })
+  }
+
+  /** The password field that was last seen, also while the page shows its text. */
+  let password: HTMLInputElement | undefined
+  function findPassword(): HTMLInputElement | undefined {
+    const isShown = (field: Element) => field.isConnected && field.checkVisibility()
+    if (password && isShown(password)) return password
+    return Array.from(document.querySelectorAll<HTMLInputElement>('input[type=password]')).find(isShown)
+  }
+  /** As in every browser, the field before the password has the name. */
+  function nameBeside(field: HTMLInputElement): string | undefined {
+    const fields = Array.from((field.form ?? (field.getRootNode() as Root)).querySelectorAll('input'))
+    // Whoever enters another one isn't signing in.
+    if (fields.filter((each) => typeOf(each) === 'password').length > 1) return undefined
+    return fields.slice(0, fields.indexOf(field)).findLast(({ type }) => /^(?:email|tel|text)$/.test(type))?.value
+  }
+
+  let asked: PageField[] = []
+  let looksUntil = 0
+  let told = JSON.stringify({ fields: [], asksSignIn: false } satisfies EntriesNews)
   let looking: ReturnType<typeof setInterval> | undefined
-  /** A page's scripts send and empty a field without a word, so this looks for as long as there are entries. */
+  /** A page's scripts send and empty a field without a word, so this goes on for as long as something is entered. */
   function look() {
-    looking ??= setInterval(tell, LOOK_EVERY_MS)
-    addEventListener('beforeunload', leave)
+    // A page that isn't drawn, such as one that sleeps, has no visible fields.
+    if (!document.documentElement.checkVisibility()) return
+    for (const [field, left] of entered) {
+      const now = valueOf(field)
+      // Otherwise the site has taken it, or put something else there.
+      if (field.isConnected && (left ?? now) === now) entered.set(field, now)
+      else entered.delete(field)
+    }
+    password = findPassword()
+    if (entered.size || (password && !asked.some(({ label }) => label.startsWith('input password')))) asked = []
+    else if (asked.length && document.readyState === 'complete') fillIn()
+    if (entered.size || password || performance.now() > ARRIVES_WITHIN_MS) tell()
+    if (entered.size || performance.now() < looksUntil) return
+    clearInterval(looking)
+    looking = undefined
+    removeEventListener('beforeunload', look)
+  }
+  function keepLooking() {
+    looking ??= setInterval(look, LOOK_EVERY_MS)
+    addEventListener('beforeunload', look)
   }
   function tell() {
-    let room = mostChars
-    const entries: FieldEntry[] = []
-    for (const field of entered) if (!field.isConnected) entered.delete(field)
-    if (!entered.isSubsetOf(new Set(known.values()))) known = fieldsByName()
-    for (const [name, field] of known) {
-      const was = before.get(field) ?? ''
-      const value = entered.has(field) ? valueOf(field) : was
-      if (value === was || isLeftOut(field)) continue
-      const markup = markupOf(field)
-      if ((room -= name.length + was.length + value.length + (markup?.length ?? 0)) < 0) continue
-      entries.push({ field: name, before: was, value, ...(markup !== undefined && { markup }), ...(sent.has(field) && { isSent: true }) })
-    }
-    const news = { address: location.href, entries }
+    const fields = entered.size ? pageFields() : []
+    const isKept = fields.some(({ value }) => value !== undefined) && JSON.stringify(fields).length < mostChars
+    const name = password && nameBeside(password)
+    const news: EntriesNews = { fields: isKept ? fields : [], asksSignIn: password !== undefined, ...(name && { name }) }
     const text = JSON.stringify(news)
     if (text !== told) channel.send(news)
     told = text
-    if (entries.length) return
-    clearInterval(looking)
-    looking = undefined
-    removeEventListener('beforeunload', leave)
   }
-
-  /** What was sent with its form, or by a script after a button was pressed, unless the person goes on there. */
-  const sent = new Set<Field>()
-  let staying: ReturnType<typeof setTimeout> | undefined
-  function noteSent(event: Event) {
-    const [at] = event.composedPath()
-    const by = at instanceof Element && (event.type === 'click' ? at.closest(BUTTON) : at)
-    if (!by || !entered.size) return
-    const form = by.closest('form')
-    for (const field of entered) if (!form || placesOf(field).some((place) => form.contains(place))) sent.add(field)
-    clearTimeout(staying)
-    staying = setTimeout(() => sent.clear(), SENT_WITHIN_MS)
-    tell()
-  }
-  for (const kind of ['click', 'formdata', 'submit']) addEventListener(kind, noteSent, passive)
-  function leave({ isTrusted }: Event) {
-    if (!isTrusted) return
-    clearTimeout(staying)
-    tell()
-  }
-
-  let hasAskedSignIn = false
-  function findSignIn() {
-    if (hasAskedSignIn) return
-    hasAskedSignIn = Array.from(document.querySelectorAll('[type=password]')).some((field) => field.checkVisibility())
-    if (hasAskedSignIn) channel.send({ asksSignIn: true })
-  }
-  addEventListener('load', findSignIn)
+  addEventListener('load', look)
 
   function hear(event: Event) {
     const [field] = event.composedPath() as HTMLElement[]
     const isField = field.nodeType === Node.ELEMENT_NODE && (isOfForm(field) ? field.ownerDocument === document : isFormatted(field))
     if (!isField || !event.isTrusted) return
-    const isInput = event.type === 'input'
-    if (event.type === 'focus') {
-      findSignIn()
-      watchTypes(field.getRootNode())
+    if (typeOf(field) === 'password') {
+      secret.add(field)
+      password = field as HTMLInputElement
+      tell()
     }
-    if (!before.has(field) && (!isInput || isChoice(field)))
-      before.set(field, isInput ? String(!(field as HTMLInputElement).checked) : valueOf(field))
+    const isEntry = /^(?:change|input)$/.test(event.type)
+    if (!isEntry && !entered.has(field)) before.set(field, valueOf(field))
     // Editors of formatted text may let no input through, and change the text themselves.
-    if (!isInput && (event.type === 'focus' || isOfForm(field))) return
-    entered.add(field)
-    sent.delete(field)
-    look()
+    if (isEntry || (event.type === 'beforeinput' && !isOfForm(field))) {
+      entered.set(field, undefined)
+      // The page may still give it another form, such as that of a number.
+      if (isOfForm(field)) setTimeout(() => entered.set(field, valueOf(field)))
+    }
+    if (entered.size) keepLooking()
   }
   Object.assign(globalThis, { tesselwickEntries: { hear } } satisfies Outer)
   for (const kind of HEARD) addEventListener(kind, (event) => isAgents(event) || hear(event), passive)
 
-  function fill(field: Field, { markup = '', value }: FieldEntry) {
+  /** Fills everything in if the page is as it was, and nothing otherwise. */
+  function fillIn() {
+    const fields = visibleFields()
+    const labels = labelsOf(fields)
+    const isSame = (field: Field, { before: was, label, value }: PageField, at: number) =>
+      // After Back, the browser itself has put back what was entered.
+      labels[at] === label && (givenBySite(field) === was || valueOf(field) === value)
+    if (fields.length !== asked.length || !fields.every((field, at) => isSame(field, asked[at], at))) return
+    const focused = document.activeElement as HTMLElement | null
+    for (const [at, entry] of asked.entries()) {
+      const field = fields[at]
+      if (entry.value === undefined) continue
+      before.set(field, entry.before)
+      if (valueOf(field) !== entry.value) fill(field, entry.value, entry.markup)
+      entered.set(field, undefined)
+      // The person is asked about these words, too, when they close the page.
+      own.tesselwickGuest?.noteRestored(field)
+    }
+    if (document.activeElement === focused) return
+    ;(document.activeElement as HTMLElement).blur()
+    focused?.focus()
+  }
+  function fill(field: Field, value: string, markup = '') {
     if (isChoice(field)) return field.click()
     if (!isOfForm(field)) return paste(field, { 'text/html': markup, 'text/plain': value })
     if (isSelect(field)) {
@@ -248,104 +286,10 @@ function tellEntries(channel: EntriesChannel, mostChars: number) {
     if (isUnused) field.ownerDocument.execCommand('insertHTML', false, content['text/html'])
   }
 
-  function putBack({ entries, id }: EntriesAsked) {
-    let left = entries
-    const until = performance.now() + PUT_BACK_WITHIN_MS
-    const filled = new Set<Field>()
-    function isPutBack(field: Field | undefined, entry: FieldEntry): boolean {
-      if (!field || isLeftOut(field)) return false
-      const now = valueOf(field)
-      const isThere = now === entry.value || (filled.has(field) && !isOfForm(field) && now !== before.get(field))
-      if (!isThere) {
-        // The person or the site has put something else there.
-        if (now !== entry.before && now !== '') return false
-        before.set(field, now)
-        filled.add(field)
-        fill(field, entry)
-        if (valueOf(field) !== entry.value) return false
-      }
-      if (!before.has(field)) before.set(field, entry.before)
-      entered.add(field)
-      // The person is asked about these words, too, when they close the page.
-      own.tesselwickGuest?.noteRestored(field)
-      return true
-    }
-    const fillIn = () => {
-      const fields = fieldsByName()
-      left = left.filter((entry) => !isPutBack(fields.get(entry.field), entry))
-      if (left.length && performance.now() < until) return void setTimeout(fillIn, LOOK_EVERY_MS / 4)
-      look()
-      // The person goes on where they were writing.
-      const last = Array.from(filled).findLast((field) => !isChoice(field) && !isSelect(field))
-      last?.focus()
-      if (last && !isOfForm(last)) {
-        const selection = last.ownerDocument.getSelection()
-        selection?.selectAllChildren(last)
-        selection?.collapseToEnd()
-      }
-      channel.send({ id, left })
-    }
-    fillIn()
-  }
-
-  const squashed = (text: string) => text.replace(/\s+/g, '')
-  /** What the person changed in a text that may have been there before. */
-  function newPart({ before: was, value }: FieldEntry): string {
-    let start = 0
-    while (start < was.length && was[start] === value[start]) start++
-    let end = 0
-    while (end < was.length - start && was.at(-1 - end) === value.at(-1 - end)) end++
-    return squashed(value.slice(start, value.length - end))
-  }
-  const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
-  /** After Back, the browser itself puts back what was entered. */
-  function isPutBackByBrowser(field: Field): boolean {
-    if (load?.type !== 'back_forward' || !isOfForm(field)) return false
-    if (isSelect(field)) return Array.from(field.options).some((option) => option.selected !== option.defaultSelected)
-    return isChoice(field) ? field.checked !== field.defaultChecked : field.value !== field.defaultValue
-  }
-  /** The person may have gone on there. */
-  function holds(field: Field, { value }: FieldEntry, part: string): boolean {
-    const now = valueOf(field)
-    return now === value || (!isChoice(field) && !isSelect(field) && squashed(now).includes(part))
-  }
-  let asking: ReturnType<typeof setTimeout> | undefined
-  /** Many sites keep what is written while it is written, and show it again. */
-  function findMissing({ entries, id }: EntriesAsked) {
-    clearTimeout(asking)
-    const since = performance.now()
-    let isTold = false
-    const find = () => {
-      const fields = fieldsByName()
-      const shown = squashed(
-        rootsIn(document)
-          .map((root) => ('body' in root ? root.body?.innerText : root.textContent) ?? '')
-          .join(),
-      )
-      const left = entries.filter((entry) => {
-        const field = fields.get(entry.field)
-        const part = newPart(entry)
-        if (!field || !holds(field, entry, part)) return part !== '' && !(part.length > LONG_TEXT && shown.includes(part))
-        if (!entered.has(field) && isPutBackByBrowser(field)) {
-          before.set(field, entry.before)
-          entered.add(field)
-          look()
-        }
-        return false
-      })
-      // What is in the page again no longer waits, so it has to be known from here.
-      if (entered.size) tell()
-      const hasWaited = document.readyState === 'complete' && performance.now() - since > ARRIVES_WITHIN_MS
-      if (!left.length || (hasWaited && !isTold)) channel.send({ id, left })
-      isTold ||= hasWaited
-      if (left.length && performance.now() - since < LOOKS_FOR_MS) asking = setTimeout(find, LOOK_EVERY_MS)
-      else if (left.length && !isTold) channel.send({ id, left })
-    }
-    find()
-  }
   channel.onMessage((message) => {
-    const asked = message as EntriesAsked
-    if (asked.isPuttingBack) putBack(asked)
-    else findMissing(asked)
+    asked = (message as EntriesAsked).fields
+    told = ''
+    looksUntil = performance.now() + LOOKS_FOR_MS
+    keepLooking()
   })
 }

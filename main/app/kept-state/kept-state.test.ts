@@ -144,11 +144,9 @@ test('the pages of closed tabs go with the browsing history of their time, also 
     { id: 'b', pathname: '/sites/old', closedAt: 10 },
   ]
   kept.setWindowKeptState('closed', APP_TABS_KEY, { tabs: [], selectedId: null, recentlyClosed })
-  kept.setWindowKeptState('closed', CLOSED_SITES_KEY, { [siteGroupOf('new')]: [{ id: 'c' }], [siteGroupOf('old')]: [{ id: 'd' }] })
-  const canReopen = () => ['c', 'd', 'e'].filter(kept.isKeptTab)
-  expect(canReopen()).toEqual(['c', 'd'])
+  kept.setWindowKeptState('closed', CLOSED_SITES_KEY, { [siteGroupOf('new')]: [{}], [siteGroupOf('old')]: [{}] })
   kept.forgetClosedSites({ since: 15 })
-  expect(canReopen()).toEqual(['d'])
+  expect(kept.getWindowKeptState('closed', CLOSED_SITES_KEY)).toEqual({ [siteGroupOf('old')]: [{}] })
   kept.forgetClosedSites({})
   expect(kept.getWindowKeptState('closed', CLOSED_SITES_KEY)).toEqual({})
 })

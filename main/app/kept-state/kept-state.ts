@@ -137,13 +137,6 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     return undefined
   }
 
-  /** Whether a tab is stored, or belongs to a site whose strip tab was closed and can be reopened. */
-  const isKeptTab = (tabId: string): boolean =>
-    keptTabGroupOf(tabId) !== undefined ||
-    Array.from(knownWindowIds())
-      .flatMap((id) => Object.values(getWindowKeptState(id, CLOSED_SITES_KEY) ?? {}))
-      .some((tabs) => KeptTabGroupSchema.safeParse({ tabs }).data?.tabs.some(({ id }) => id === tabId))
-
   /** Returns everything that all windows keep under a key with members, such as the comments on files. */
   const membersOf = (key: string): unknown[] =>
     Object.entries(shared.snapshot().layout ?? {}).flatMap(([ofKey, value]) => (memberOfKey(key, ofKey) === undefined ? [] : [value]))
@@ -249,7 +242,6 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     onSharedChange,
     flushKeptState,
     hasUnsavedMembers,
-    isKeptTab,
     releaseKeptState,
     serveKeptState,
   }

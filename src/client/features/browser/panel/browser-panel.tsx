@@ -15,7 +15,7 @@ import { PageQuestions } from '../guest-security/page-questions.tsx'
 import { useKeptPicture } from '../../../common/pages/pictures/use-page-picture.ts'
 import { PageFind } from '../page-view/page-find.tsx'
 import { FailedPage } from './failed-page.tsx'
-import { KeptEntriesNote } from './kept-entries-note.tsx'
+import { UnsentTextNote } from './unsent-text-note.tsx'
 import { PageAddressRow } from './page-address-row.tsx'
 import { watchFailures } from './page-failure.ts'
 import { changeFailureAtom, pageFailuresAtom } from './page-failures-atom.ts'
@@ -79,7 +79,7 @@ export function BrowserPanel({ active, chrome, className, layer = 0, relayoutKey
   return (
     <section aria-label="Page" className={cn('flex size-full flex-col', className)} data-find-surface="">
       {chrome && <PageAddressRow tab={tab} />}
-      {standing === 'here' && isVisible && !failure && <KeptEntriesNote targetId={targetId} />}
+      {standing === 'here' && isVisible && !failure && <UnsentTextNote targetId={targetId} />}
       <div className="relative min-h-0 flex-1" ref={setPlace}>
         {standing === 'here' && !failure && picture !== undefined && (
           <div className="absolute inset-0 overflow-hidden" data-slot="kept-picture">

@@ -56,7 +56,8 @@ export const MarkdownPreview = ({ url }: { url: string }) => (
         </div>
       ) : (
         <SessionMarkdown
-          className="mx-auto max-w-[calc(37rem+4rem)] p-8"
+          // The margins belong to the text, so that a selection can begin there.
+          className="min-h-full px-[max(2rem,calc(50%-18.5rem))] pt-8 pb-24"
           documentUrl={url}
           headings="document"
           imageKinds={UNTRUSTED_TASK_FILE_IMAGE_KINDS}

@@ -5,6 +5,7 @@ import { readsAsFolder } from '../files/typed-path/paths-in-text.ts'
 import { ChipBody, ChipButton, INLINE_CHIP_ICON_CLASS_NAME } from '../links/chip.tsx'
 import { useOpenGestures } from '../../kit/tools/open-gestures.ts'
 import { FilePiecesContext, LinkBaseContext, MarkdownChatContext, MarkdownSurfaceContext } from './contexts.ts'
+import { PathTooltip } from '../files/trail/path-tooltip.tsx'
 
 type FileLinkProps = { children?: ReactNode; className?: string; path: string }
 
@@ -28,8 +29,10 @@ export function FileLink({ children, className, path }: FileLinkProps) {
   const { onAuxClick, onClick, onContextMenu } = useOpenGestures({ kind: 'path', path, ...(chatId && { chatId }) })
   const Icon = readsAsFolder(path) ? Folder : File
   return (
-    <ChipButton className={className} onActivate={onClick} onAuxClick={onAuxClick} onContextMenu={onContextMenu} title={path}>
-      <ChipBody icon={<Icon absoluteStrokeWidth className={INLINE_CHIP_ICON_CLASS_NAME} strokeWidth={1.5} />}>{children}</ChipBody>
-    </ChipButton>
+    <PathTooltip path={path}>
+      <ChipButton className={className} onActivate={onClick} onAuxClick={onAuxClick} onContextMenu={onContextMenu}>
+        <ChipBody icon={<Icon absoluteStrokeWidth className={INLINE_CHIP_ICON_CLASS_NAME} strokeWidth={1.5} />}>{children}</ChipBody>
+      </ChipButton>
+    </PathTooltip>
   )
 }

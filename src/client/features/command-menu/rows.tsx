@@ -13,7 +13,7 @@ import type { SettingsTab } from '../../common/settings/settings-tabs.ts'
 import { siteFromWords } from '../../common/links/site-from-words.ts'
 import { whenDrawn } from '../../kit/ui/late.tsx'
 import { Favicon } from '../../common/links/site-icon.tsx'
-import { pathCrumbs, type Volume } from '../../common/files/trail/crumbs.ts'
+import { pathWords, type Volume } from '../../common/files/trail/crumbs.ts'
 import { CLOCK_TIME } from '../../kit/tools/format-time.ts'
 import { dayHeading } from '../chat/list/day-heading.ts'
 import { chatsWith } from '../chat/list/filters.ts'
@@ -272,9 +272,7 @@ function placeOfFile(path: string, { chats, volumes }: Pick<MenuSources, 'chats'
   const chat = chats.find(({ id }) => names.has(id))
   if (chat) return `Chat › ${chat.title}`
   if (/[\\/]\.tesselwick[\\/]drafts[\\/]/.test(folder)) return 'Not sent yet'
-  const [first, ...others] = pathCrumbs(folder, { home: api?.homeDir, volumes })
-  if (first?.path !== api?.homeDir) return [first, ...others].map((crumb) => crumb?.label).join(' › ')
-  return others.map(({ label }) => label).join(' › ') || 'Home'
+  return pathWords(folder, { home: api?.homeDir, volumes })
 }
 
 const appRow = ({ item: app, ranges }: FuzzyMatch<MenuApp>, { openScreen }: MenuActions): CommandMenuItem => ({

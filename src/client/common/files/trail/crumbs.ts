@@ -73,6 +73,13 @@ export function pathCrumbs(path: string, { home, linksLast = false, volumes = []
   }))
 }
 
+/** A path as one line: "Workspace › Letters › Anna.docx". What is in the home folder begins there. */
+export function pathWords(path: string, places: Places = {}): string {
+  const [first, ...others] = pathCrumbs(path, places)
+  if (!first || first.path !== places.home) return [first, ...others].map((crumb) => crumb?.label).join(' › ')
+  return others.map(({ label }) => label).join(' › ') || 'Home'
+}
+
 /** The chat's folder that contains a path. `parents` are the folders in which each chat has one, named by its id. */
 export function chatFolderOf(path: string, parents: readonly string[] = []): { id: string; path: string } | undefined {
   for (const parent of parents) {

@@ -33,6 +33,7 @@ import { InstructionsAsTheyAre } from './instructions-as-they-are.tsx'
 import { MarkPicker } from './mark/mark-picker.tsx'
 import { ProjectMark } from './mark/project-mark.tsx'
 import { SetAsideInstructions } from './set-aside-instructions.tsx'
+import { PathTooltip } from '../../../common/files/trail/path-tooltip.tsx'
 
 /** The details of a project. Changes are saved as soon as the person leaves a field. */
 export function ProjectDetailsModal({ onClose, projectId }: { projectId?: string; onClose: () => void }) {
@@ -363,17 +364,18 @@ type FolderRowProps = {
 /** A folder that opens in Files when clicked. Its menu has further actions. */
 const FolderRow = ({ children, onOpen, onTakeOut, path }: FolderRowProps) => (
   <ContextMenu>
-    <ContextMenuTrigger asChild>
-      <button
-        className="flex min-w-0 flex-1 items-baseline gap-2 text-left text-sm enabled:hover:underline"
-        disabled={!onOpen}
-        onClick={onOpen}
-        title={path}
-        type="button"
-      >
-        {children}
-      </button>
-    </ContextMenuTrigger>
+    <PathTooltip path={path}>
+      <ContextMenuTrigger asChild>
+        <button
+          className="flex min-w-0 flex-1 items-baseline gap-2 text-left text-sm enabled:hover:underline"
+          disabled={!onOpen}
+          onClick={onOpen}
+          type="button"
+        >
+          {children}
+        </button>
+      </ContextMenuTrigger>
+    </PathTooltip>
     <ContextMenuContent>
       {onOpen && (
         <ContextMenuItem onSelect={onOpen}>

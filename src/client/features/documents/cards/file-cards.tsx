@@ -19,6 +19,7 @@ import { getFileKindLabel, getFileType, isMarkdown } from '../../../common/file-
 import { filesIn } from './files-fence.ts'
 import { useFilePresence } from './use-file-presence.ts'
 import { useMessageFiles } from './use-message-files.ts'
+import { PathTooltip } from '../../../common/files/trail/path-tooltip.tsx'
 
 const ThumbnailPicture = late(async () => (await import('./thumbnail-picture.tsx')).ThumbnailPicture)
 const FileActionsMenu = late(async () => (await import('../open-elsewhere/file-actions-menu.tsx')).FileActionsMenu)
@@ -155,7 +156,7 @@ function FileCard({ className, file: { filePath, hostPath, path, url }, isPictur
         )
       }
       ref={ref}
-      title={hostPath ?? path}
+      path={hostPath ?? path}
     />
   )
 }
@@ -181,7 +182,7 @@ function FolderRowCard({ hostPath, path }: { hostPath?: string; path: string }) 
       icon={<SystemFolderIcon className="size-5" />}
       line="Folder"
       name={name}
-      title={path}
+      path={path}
     />
   )
 }
@@ -196,7 +197,7 @@ function UnreachableFileRowCard({ path }: { path: string }) {
       line={useElsewhereLabel(path, true) ?? FILE_CLOSED_LABEL}
       name={name}
       slot="unreachable-file"
-      title={path}
+      path={path}
     />
   )
 }
@@ -212,11 +213,11 @@ type RowCardProps = {
   /** Shown above the row, with a height that is known before the picture has loaded. */
   picture?: ReactNode
   ref?: Ref<HTMLDivElement>
+  path: string
   slot?: string
-  title: string
 }
 
-const RowCard = ({ action, className, dragged, icon, line, name, picture, ref, slot = 'file-card', title }: RowCardProps) => (
+const RowCard = ({ action, className, dragged, icon, line, name, picture, path, ref, slot = 'file-card' }: RowCardProps) => (
   <div
     className={cn('relative min-w-0 overflow-clip rounded-xl bg-card shadow-sm', className)}
     data-slot={slot}
@@ -230,10 +231,12 @@ const RowCard = ({ action, className, dragged, icon, line, name, picture, ref, s
           {icon}
         </span>
       )}
-      <span className="min-w-0 flex-1" title={title}>
-        <span className="block truncate text-base/5 font-medium">{asOneLine(name)}</span>
-        <span className="block truncate text-xs text-muted-foreground tabular-nums">{line}</span>
-      </span>
+      <PathTooltip path={path}>
+        <span className="min-w-0 flex-1">
+          <span className="block truncate text-base/5 font-medium">{asOneLine(name)}</span>
+          <span className="block truncate text-xs text-muted-foreground tabular-nums">{line}</span>
+        </span>
+      </PathTooltip>
       {action}
     </div>
   </div>

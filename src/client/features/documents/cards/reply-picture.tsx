@@ -7,6 +7,7 @@ import { useOpenGestures } from '../../../kit/tools/open-gestures.ts'
 import { MarkdownChatContext } from '../../../common/markdown/contexts.ts'
 import { FileLink } from '../../../common/markdown/file-link.tsx'
 import { ArrivingImage } from '../../../common/markdown/images.tsx'
+import { PathTooltip } from '../../../common/files/trail/path-tooltip.tsx'
 
 /** A picture from the chat's files within a reply's text. If it can't be shown, a link to the file takes its place. */
 export function ReplyPicture({ alt, path }: { alt: string; path: string }) {
@@ -21,15 +22,17 @@ export function ReplyPicture({ alt, path }: { alt: string; path: string }) {
   if (hostPath === undefined) return null
   if (!src || failed === attempt) return <FileLink path={path}>{alt || nameOfPath(path)}</FileLink>
   return (
-    <button className="inline-block max-w-full cursor-zoom-in align-bottom" title={path} type="button" {...gestures} {...drag}>
-      <ArrivingImage
-        alt={alt || nameOfPath(path)}
-        className="max-h-120 w-auto"
-        draggable={false}
-        key={attempt}
-        onError={() => setFailed(attempt)}
-        src={src}
-      />
-    </button>
+    <PathTooltip path={path}>
+      <button className="inline-block max-w-full cursor-zoom-in align-bottom" type="button" {...gestures} {...drag}>
+        <ArrivingImage
+          alt={alt || nameOfPath(path)}
+          className="max-h-120 w-auto"
+          draggable={false}
+          key={attempt}
+          onError={() => setFailed(attempt)}
+          src={src}
+        />
+      </button>
+    </PathTooltip>
   )
 }

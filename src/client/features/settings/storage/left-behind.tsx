@@ -8,6 +8,7 @@ import { toast } from '../../../kit/ui/toast/index.ts'
 import { useGrowingList } from '../growing-list.tsx'
 import { settingAnchor } from '../../../common/settings/setting-anchor.ts'
 import { SettingRow, SettingsRows, SettingsSection } from '../../../common/settings/settings-section.tsx'
+import { PathTooltip } from '../../../common/files/trail/path-tooltip.tsx'
 
 /** What an upgrade or a move couldn't bring over, and why. Renders nothing if all is there. None of it may be offered for deletion. */
 export function LeftBehind() {
@@ -28,7 +29,15 @@ export function LeftBehind() {
         <p className="text-xs text-muted-foreground">These stay untouched where they are. Tesselwick tries again each time it starts.</p>
         <SettingsRows>
           {left.slice(0, shown).map(({ name, reason, where }) => (
-            <SettingRow help={reason} key={where} title={<span title={where}>{name ?? nameOf(where)}</span>}>
+            <SettingRow
+              help={reason}
+              key={where}
+              title={
+                <PathTooltip path={where}>
+                  <span>{name ?? nameOf(where)}</span>
+                </PathTooltip>
+              }
+            >
               <Button onClick={() => showInFileManager(where)} size="sm" type="button" variant="outline">
                 Show in folder
               </Button>

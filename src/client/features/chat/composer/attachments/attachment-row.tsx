@@ -10,6 +10,7 @@ import { folderLabel } from '../../../../../shared/host-path.ts'
 import { pathOf, type AttachedItem } from '../../../../common/attachments/attached-item.ts'
 import { PictureMark } from './picture-mark.tsx'
 import { isPictureName } from './file-tint.ts'
+import { PathTooltip } from '../../../../common/files/trail/path-tooltip.tsx'
 
 type AttachmentRowProps = {
   items: readonly AttachedItem[]
@@ -78,15 +79,16 @@ function AttachmentChip({ item, onOpen, onRemove }: AttachmentChipProps) {
         'inline-flex h-7 items-stretch rounded-md text-sm inset-ring inset-ring-border select-none',
         item.notTaken ? 'max-w-full bg-warning-soft text-warning-ink' : 'max-w-60 bg-card',
       )}
-      title={pathOf(item) ?? name}
     >
-      {onOpen ? (
-        <button className={labelClass} onClick={onOpen} type="button">
-          {label}
-        </button>
-      ) : (
-        <span className={labelClass}>{label}</span>
-      )}
+      <PathTooltip path={pathOf(item) ?? name}>
+        {onOpen ? (
+          <button className={labelClass} onClick={onOpen} type="button">
+            {label}
+          </button>
+        ) : (
+          <span className={labelClass}>{label}</span>
+        )}
+      </PathTooltip>
       <button
         aria-label={`Remove ${name}`}
         className="grid w-6.5 shrink-0 place-items-center rounded-md text-muted-foreground hover:text-foreground"

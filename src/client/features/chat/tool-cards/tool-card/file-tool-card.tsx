@@ -10,6 +10,7 @@ import { useToolCallSession } from '../../../../common/chats/contexts.ts'
 import { ToolCardCode } from './tool-card-code.tsx'
 import { ToolCardSection } from './tool-card-section.tsx'
 import { ToolCard, ToolCardHeader } from './tool-card.tsx'
+import { PathTooltip } from '../../../../common/files/trail/path-tooltip.tsx'
 
 const COLLAPSED_PX = 320
 /** Files in which a paragraph is usually a single line. */
@@ -70,19 +71,20 @@ export function FilePathButton({ chatId, icon: Icon = FileText, isFolder = false
     .replace(/^\.[\\/]+/, '')
     .replace(/(?<=.)[\\/]+$/, '')
   return (
-    <button
-      className="flex min-w-0 items-baseline gap-2 text-left"
-      onAuxClick={gestures.onAuxClick}
-      onClick={(event: MouseEvent) => gestures.onClick(event)}
-      onContextMenu={gestures.onContextMenu}
-      title={path}
-      type="button"
-      {...drag}
-    >
-      <Icon absoluteStrokeWidth aria-hidden className="shrink-0 self-center text-muted-foreground" size={14} strokeWidth={1.5} />
-      <span className="truncate font-medium">{name}</span>
-      {folder && <span className="min-w-0 shrink-[99] truncate text-xs text-muted-foreground">{folder}</span>}
-    </button>
+    <PathTooltip path={place ?? path}>
+      <button
+        className="flex min-w-0 items-baseline gap-2 text-left"
+        onAuxClick={gestures.onAuxClick}
+        onClick={(event: MouseEvent) => gestures.onClick(event)}
+        onContextMenu={gestures.onContextMenu}
+        type="button"
+        {...drag}
+      >
+        <Icon absoluteStrokeWidth aria-hidden className="shrink-0 self-center text-muted-foreground" size={14} strokeWidth={1.5} />
+        <span className="truncate font-medium">{name}</span>
+        {folder && <span className="min-w-0 shrink-[99] truncate text-xs text-muted-foreground">{folder}</span>}
+      </button>
+    </PathTooltip>
   )
 }
 

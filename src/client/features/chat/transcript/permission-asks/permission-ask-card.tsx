@@ -21,6 +21,7 @@ import { AnswerButton } from './answer-button.tsx'
 import { askingTasks, cardTitle, elsewhereLine, failedLine, folderPlace, NOT_SAVED, reachLine, systemLine } from './ask-words.ts'
 import { askedAgainLine } from './asked-again-line.ts'
 import { MacAppIcon } from './mac-app-icon.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../../../kit/ui/tooltip.tsx'
 
 type Answer = { decision: PermissionDecision; label: string; variant: 'brand' | 'ghost' | 'outline' }
 const NOT_NOW: Answer = { decision: 'declined', label: 'Not now', variant: 'ghost' }
@@ -115,9 +116,12 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
               {asOneLine(folder?.name ?? (kind === 'page' ? (ask.page?.title ?? 'A page') : target))}
             </div>
             {where && (
-              <div className="truncate text-xs text-muted-foreground" title={folder ? target : where}>
-                {asOneLine(where)}
-              </div>
+              <Tooltip>
+                <TooltipTrigger asChild>
+                  <div className="truncate text-xs text-muted-foreground">{asOneLine(where)}</div>
+                </TooltipTrigger>
+                <TooltipContent>{asOneLine(where)}</TooltipContent>
+              </Tooltip>
             )}
             {ask.leadsTo && (
               <div className="text-xs wrap-anywhere text-soft-foreground">Leads to {asOneLine(displayPath(ask.leadsTo, api?.homeDir))}</div>

@@ -13,6 +13,7 @@ import { formatNumber } from '../../../../kit/tools/format-number.ts'
 import { Button } from '../../../../kit/ui/button.tsx'
 import type { GoesBack } from './files-going-back.ts'
 import { type Group, groupsGoingBack } from './groups-going-back.ts'
+import { PathTooltip } from '../../../../common/files/trail/path-tooltip.tsx'
 
 type Opening = {
   chatId: ChatId
@@ -49,11 +50,13 @@ function FoldedGroup({ group, ...rest }: Listed & { group: Group }) {
   const count = `${formatNumber(files.length)} ${what}`
   return (
     <li>
-      <div className="flex items-center gap-2" title={folder}>
-        <span className="flex min-w-0 flex-1 items-center gap-2">
-          <span className="truncate">{label}</span>
-          <span className="shrink-0 text-muted-foreground tabular-nums">{count}</span>
-        </span>
+      <div className="flex items-center gap-2">
+        <PathTooltip path={folder}>
+          <span className="flex min-w-0 flex-1 items-center gap-2">
+            <span className="truncate">{label}</span>
+            <span className="shrink-0 text-muted-foreground tabular-nums">{count}</span>
+          </span>
+        </PathTooltip>
         <Button
           aria-expanded={isOpen}
           aria-label={`Files in ${label}: ${count}`}
@@ -145,9 +148,11 @@ export function Opens({ chatId, children, className, onOpened, path }: OpensProp
     onOpened()
   }
   return (
-    <button className={className} disabled={!window} onClick={open} title={path} type="button">
-      {children}
-    </button>
+    <PathTooltip path={path}>
+      <button className={className} disabled={!window} onClick={open} type="button">
+        {children}
+      </button>
+    </PathTooltip>
   )
 }
 

@@ -3,13 +3,13 @@ import { useContext, useState } from 'react'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { getComputerFileUrl, getComputerThumbnailUrl } from '../../../../../shared/app-files.ts'
 import { useTranscriptHostPaths } from '../../../../common/files/use-host-paths.ts'
-import { displayPath, folderLabel } from '../../../../../shared/host-path.ts'
-import { api } from '../../../../common/base/bridge-api.ts'
+import { folderLabel } from '../../../../../shared/host-path.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
 import { useFileDrag } from '../../../../common/files/drag/file-drag.ts'
 import { useOpenGestures } from '../../../../kit/tools/open-gestures.ts'
 import { AttachedFilePreview } from '../../tool-cards/attached-file.tsx'
 import { ThemeProviderContext } from '../../../../common/base/theme-provider.tsx'
+import { PathTooltip } from '../../../../common/files/trail/path-tooltip.tsx'
 
 type SentFiles = DataParts['attachments']['files']
 
@@ -92,14 +92,15 @@ export const SentFolderChips = ({ folders }: { folders: readonly { path: string 
 function SentFolderChip({ path }: { path: string }) {
   const gestures = useOpenGestures({ kind: 'path', path: /[\\/]$/.test(path) ? path : `${path}/` })
   return (
-    <button
-      className="inline-flex h-7 max-w-60 items-center gap-1.75 rounded-md bg-card px-2 text-sm inset-ring inset-ring-border transition-colors hover:bg-accent"
-      title={displayPath(path, api?.homeDir)}
-      type="button"
-      {...gestures}
-    >
-      <Folder absoluteStrokeWidth className="shrink-0 text-muted-foreground" size={16} strokeWidth={1.5} />
-      <span className="truncate">{folderLabel(path)}</span>
-    </button>
+    <PathTooltip path={path}>
+      <button
+        className="inline-flex h-7 max-w-60 items-center gap-1.75 rounded-md bg-card px-2 text-sm inset-ring inset-ring-border transition-colors hover:bg-accent"
+        type="button"
+        {...gestures}
+      >
+        <Folder absoluteStrokeWidth className="shrink-0 text-muted-foreground" size={16} strokeWidth={1.5} />
+        <span className="truncate">{folderLabel(path)}</span>
+      </button>
+    </PathTooltip>
   )
 }

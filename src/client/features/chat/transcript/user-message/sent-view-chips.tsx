@@ -11,6 +11,7 @@ import { useOpenGestures, type OpenTarget } from '../../../../kit/tools/open-ges
 import { Favicon } from '../../../../common/links/site-icon.tsx'
 import { ChatName } from '../notes/chat-name.tsx'
 import { PathIcon } from './path-chip.tsx'
+import { PathTooltip } from '../../../../common/files/trail/path-tooltip.tsx'
 
 /** What was open beside the chat when the message was sent. Each chip opens it again. */
 export const SentViewChips = ({ chatId, chips }: { chatId: string; chips: readonly SentChip[] }) =>
@@ -23,8 +24,8 @@ export const SentViewChips = ({ chatId, chips }: { chatId: string; chips: readon
             <Chip
               key={path}
               mark={<PathIcon className="size-4" path={written} />}
+              path={path}
               target={{ kind: 'path', path: written, chatId }}
-              title={path}
             >
               <PathName chatId={chatId} path={path} />
             </Chip>
@@ -76,18 +77,20 @@ function PathName({ chatId, path }: { chatId: string; path: string }) {
 
 const CHIP = 'inline-flex h-7 max-w-60 items-center gap-1.75 rounded-md bg-card px-2 text-sm inset-ring inset-ring-border'
 
-type ChipProps = { children: ReactNode; mark: ReactNode; target: OpenTarget | undefined; title?: string }
+type ChipProps = { children: ReactNode; mark: ReactNode; path?: string; target: OpenTarget | undefined; title?: string }
 
 const Chip = ({ target, ...chip }: ChipProps) => (target ? <OpenableChip {...chip} target={target} /> : <ChipFace {...chip} />)
 
-function OpenableChip({ target, title, ...chip }: ChipProps & { target: OpenTarget }) {
+function OpenableChip({ path, target, title, ...chip }: ChipProps & { target: OpenTarget }) {
   return (
-    <button className={`${CHIP} transition-colors hover:bg-accent`} title={title} type="button" {...useOpenGestures(target)}>
-      <ChipBody {...chip} />
-    </button>
+    <PathTooltip path={path}>
+      <button className={`${CHIP} transition-colors hover:bg-accent`} title={title} type="button" {...useOpenGestures(target)}>
+        <ChipBody {...chip} />
+      </button>
+    </PathTooltip>
   )
 }
-const ChipFace = ({ title, ...chip }: Omit<ChipProps, 'target'>) => (
+const ChipFace = ({ title, ...chip }: Omit<ChipProps, 'path' | 'target'>) => (
   <span className={CHIP} title={title}>
     <ChipBody {...chip} />
   </span>

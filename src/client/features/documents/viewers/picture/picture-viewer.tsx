@@ -4,6 +4,7 @@ import { getFileType } from '../../../../common/file-visuals/file-kinds.ts'
 import { IconButton } from '../../../../kit/ui/icon-button.tsx'
 import { FilePreviewFallback } from '../states/file-fallback.tsx'
 import { ImageViewer } from '../../../../common/pictures/image-viewer.tsx'
+import { PathTooltip } from '../../../../common/files/trail/path-tooltip.tsx'
 
 type PictureViewerProps = { onClose: () => void; picture: { filename: string; url: string; mimeType?: string } }
 
@@ -33,9 +34,9 @@ type FileViewerHeaderProps = { actions?: ReactNode; name: string; onClose: () =>
 const FileViewerHeader = ({ actions, name, onClose, path }: FileViewerHeaderProps) => (
   <header className="flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5">
     <IconButton className="size-7 p-0" icon={X} onClick={onClose} tooltip="Close" />
-    <h2 className="min-w-0 flex-1 truncate px-2 text-sm font-medium" title={path}>
-      {name}
-    </h2>
+    <PathTooltip path={path}>
+      <h2 className="min-w-0 flex-1 truncate px-2 text-sm font-medium">{name}</h2>
+    </PathTooltip>
     {actions}
   </header>
 )

@@ -103,6 +103,11 @@ test('beside the list, a file stays open whatever others rename and wherever row
   await open.getByText('Dear all, we leave on Monday').waitFor()
   expect(readdirSync(desk.folder)).toHaveLength(5)
 
+  const back = window.locator('[data-files-listing]').getByRole('button', { name: path.basename(app.home) })
+  await back.click()
+  await expect.poll(() => picked(window)).toEqual([`${desk.name}/`])
+  await row(window, `${desk.name}/`).click()
+
   await row(window, 'one.txt').click()
   await open.getByText('The words of one').waitFor()
   await window.keyboard.press('ArrowDown')

@@ -25,8 +25,9 @@ import { createMarquee } from './input/marquee.ts'
 import { createRenaming, type Renaming } from './input/renaming.ts'
 import { Listing } from './listing.ts'
 import { createListed, isSearching } from '../../../common/files/listing/listed.ts'
-import { buildFileSystemIndex, normalizeFolderPath, pathName } from '../../../common/files/listing/listing-index.ts'
+import { buildFileSystemIndex, normalizeFolderPath, pathName, pathParent } from '../../../common/files/listing/listing-index.ts'
 import { rowAfterRemoving, selectedPathsOf } from '../../../common/files/listing/selection.ts'
+import { BesideBackRow } from './pieces/beside-back-row.tsx'
 import { FileSystemEmptyState } from './pieces/empty-state.tsx'
 import { FileSystemNameField } from './pieces/name-field.tsx'
 import { SearchControl } from './pieces/search-field.tsx'
@@ -209,6 +210,15 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
       onScrollCapture={listing.nav.onScroll}
     >
       {props.renderHeader?.(header)}
+      {openBesidePath !== null && folder && view !== 'columns' && (
+        <BesideBackRow
+          name={pathName(pathParent(folder)) || props.rootTitle}
+          onBack={() => {
+            listing.walkToParent()
+            listing.focus()
+          }}
+        />
+      )}
       <div
         data-file-system-folder={folder}
         data-file-system-listing

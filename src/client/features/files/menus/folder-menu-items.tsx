@@ -19,7 +19,7 @@ import {
   type LucideIcon,
 } from 'lucide-react'
 import { Fragment, type ReactNode } from 'react'
-import { osConventions } from '../../../../shared/os-conventions.ts'
+import { isMacOS, osConventions } from '../../../../shared/os-conventions.ts'
 import { listingKeys } from '../../../common/files/listing/listing-commands.ts'
 import { ConvertMenuItem } from '../../documents/open-elsewhere/convert-files.tsx'
 import { OpenInAppMenuItems } from '../../documents/open-elsewhere/open-in-app-menu-items.tsx'
@@ -46,6 +46,7 @@ export function FolderMenuItems({ actions, menuComponents, newFolderFirst = fals
     run && <Row icon={icon} key={label} label={label} menuComponents={menuComponents} run={run} {...more} />
 
   const newFolder = row('New folder', FolderPlus, actions.onNewFolder, { shortcut: keys.newFolder })
+  const toTrash = [row(`Move to ${trash}`, Trash2, actions.onTrash, { isOff, shortcut: keys.trash, variant: 'destructive' })]
   const groups: ReactNode[][] = [
     [newFolderFirst && newFolder],
     [
@@ -55,7 +56,7 @@ export function FolderMenuItems({ actions, menuComponents, newFolderFirst = fals
       opensOutside && <OpenInAppMenuItems key="outside" menuComponents={menuComponents} target={opensOutside} />,
       row('Show in folder', FolderInput, actions.onShowInFolder),
     ],
-    [row(`Move to ${trash}`, Trash2, actions.onTrash, { isOff, shortcut: keys.trash, variant: 'destructive' })],
+    isMacOS() ? toTrash : [],
     [
       !newFolderFirst && newFolder,
       row('Info', Info, actions.onInfo, { shortcut: keys.info }),
@@ -75,6 +76,7 @@ export function FolderMenuItems({ actions, menuComponents, newFolderFirst = fals
       row(showInFileManager, SquareArrowOutUpRight, actions.onShowInFileManager),
       pin && row(pin.isPinned ? 'Unpin' : 'Pin', pin.isPinned ? PinOff : Pin, pin.onToggle),
     ],
+    isMacOS() ? [] : toTrash,
   ]
   return (
     <>

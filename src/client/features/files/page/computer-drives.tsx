@@ -4,6 +4,7 @@ import { useEffect, useRef } from 'react'
 import { osConventions } from '../../../../shared/os-conventions.ts'
 import { folderHref } from '../../../../shared/screen-routes.ts'
 import { openClickGestures } from '../../../kit/tools/click-gestures.ts'
+import { titleIfCut } from '../../../kit/tools/title-if-cut.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { useDiskChanges } from '../../../common/files/folders/computer-places.ts'
 import { formatByteSize } from '../../../common/files/listing/sorting.ts'
@@ -65,7 +66,7 @@ function DriveTile({ cameFrom, name, onOpen, path, space }: Drive & { cameFrom: 
     >
       <HardDrive absoluteStrokeWidth className="shrink-0 text-muted-foreground" size={20} strokeWidth={1.5} />
       <span className="grid min-w-0 flex-1 gap-1">
-        <span className="truncate text-sm font-medium" title={name}>
+        <span className="truncate text-sm font-medium" {...titleIfCut(name)}>
           {name}
         </span>
         {space && (

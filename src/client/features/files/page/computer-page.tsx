@@ -101,7 +101,9 @@ export function ComputerPage(props: ComputerPageProps) {
                 title: filesPage.isRecents ? 'Couldn’t load your recent files' : 'Couldn’t open this folder',
                 description: reasonForPerson(error) ?? 'Try again in a moment.',
               }
-            : undefined
+            : filesPage.isRecents
+              ? { title: 'No recent files', description: 'Files that you open show up here.' }
+              : undefined
         }
         group={look.group}
         hostPathOfItem={filesPage.hostPathOf}

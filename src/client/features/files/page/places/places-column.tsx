@@ -5,6 +5,7 @@ import { osConventions } from '../../../../../shared/os-conventions.ts'
 import { folderHref } from '../../../../../shared/screen-routes.ts'
 import { openClickGestures } from '../../../../kit/tools/click-gestures.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
+import { titleIfCut } from '../../../../kit/tools/title-if-cut.ts'
 import { useComputerPlaces, usePinnedPlaces } from '../../../../common/files/folders/computer-places.ts'
 import { ContextMenu, ContextMenuTrigger } from '../../../../kit/ui/context-menu.tsx'
 import { useWindow } from '../../../../common/tabs/context.ts'
@@ -81,8 +82,8 @@ function PlaceRow({ isHere, menu, onPlace, place: { kind, name, path } }: PlaceR
         'flex h-7 w-full items-center gap-2 rounded-sm px-2 text-left -outline-offset-3',
         isHere ? 'bg-background font-medium shadow-xs-soft' : 'hover:bg-accent data-popup-open:bg-accent',
       )}
-      title={name}
       type="button"
+      {...titleIfCut(name)}
       {...openClickGestures({
         open: () => onPlace(path),
         openInNewTab: () => openScreen(href, { newTab: true, behind: true }),

@@ -2,11 +2,11 @@ import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { Folder, Globe } from 'lucide-react'
 import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { SETTINGS_INDEX } from '../../common/settings/settings-index.ts'
 import { settingsNamed } from '../settings/search/other-words.ts'
 import { isItem } from './menu-row.ts'
-import { menuRows, type MenuSources } from './rows.tsx'
+import { menuRows, type MenuActions, type MenuSources } from './rows.tsx'
 import { settingsTabsFor } from '../settings/use-settings-tabs.ts'
 
 const chat = (title: string, more: Partial<ChatListRow> = {}) => ({ id: title, title, status: 'idle', ...more }) as ChatListRow
@@ -16,6 +16,7 @@ const actions = {
   openFile() {},
   openPage() {},
   openTypedPage() {},
+  openChat() {},
   openScreen() {},
   openSettings() {},
   runCommand() {},
@@ -100,7 +101,8 @@ test('chats are also found by what was said in them, and those with the same tit
     ['two' as ChatId, 'It costs 40'],
     ['one' as ChatId, 'The costs are known'],
   ])
-  const rows = menuRows('cost', { places: [], chats, lines }, actions)
+  const openChat = vi.fn<MenuActions['openChat']>()
+  const rows = menuRows('cost', { places: [], chats, lines }, { ...actions, openChat })
   expect(rows.map((row) => [row.label, isItem(row) ? row.detail : 'heading'])).toEqual([
     ['Mentioned in', 'heading'],
     ['Invoice', 'The costs are known'],
@@ -108,6 +110,12 @@ test('chats are also found by what was said in them, and those with the same tit
     ['Garden', undefined],
   ])
   expect(rows.filter(isItem).map(({ trailing }) => Boolean(trailing))).toEqual([true, true, false])
+  for (const row of rows.filter(isItem)) row.run()
+  expect(openChat.mock.calls).toEqual([
+    ['one', { line: 'The costs are known', words: 'cost' }],
+    ['two', { line: 'It costs 40', words: 'cost' }],
+    ['three', undefined],
+  ])
 })
 
 test('next to the inbox, the menu lists files and pages instead of the same chats', () => {

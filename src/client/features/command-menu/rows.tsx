@@ -1,10 +1,11 @@
 import { AppWindow, Bug, Globe, MessageCircle, Settings, SquareChevronRight, Star, type LucideIcon } from 'lucide-react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { fromFirstFind } from '@tesselwick/shared/word-ranges.ts'
 import type { ReactNode } from 'react'
 import { folderOf } from '../../../shared/host-path.ts'
 import type { MenuCommand } from '../../../shared/menus.ts'
-import { chatHref, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
+import { pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { api } from '../../common/base/bridge-api.ts'
 import { fuzzyMatch, nameMatch, type FuzzyMatch } from '../../kit/find/fuzzy-match.ts'
 import { formatAccelerator } from '../../kit/tools/format-accelerator.ts'
@@ -43,6 +44,8 @@ type MenuScreen = { href: string; title: string; icon: ReactNode }
 export type MenuActions = {
   clearBrowsingData: () => void
   goToPlace: (place: Place) => void
+  /** Opens a chat, at the line that was found for the words. */
+  openChat: (id: ChatId, found?: { line: string; words: string }) => void
   openFile: (hostPath: string) => void
   openPage: (url: string) => void
   /** Opens the page at an address that the person typed, perhaps without a scheme. */
@@ -155,7 +158,7 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
   // These arrive a moment later, so nothing may come after them.
   const said = group(
     'Mentioned in',
-    mentioning.map((item) => chatRow({ item }, { actions, dateOf, line: sources.lines?.get(item.id) })),
+    mentioning.map((item) => chatRow({ item }, { actions, dateOf, line: sources.lines?.get(item.id), words })),
   )
   const rows = [...(isNamed ? [...shownPlaces, ...found] : [...found, ...shownPlaces]), ...does, ...clearing, ...said]
   return [...rows, ...typedSite(words.trim(), rows, actions)]
@@ -193,16 +196,17 @@ function datesOfAlike(chats: readonly ChatListRow[]): (chat: ChatListRow) => str
 }
 
 type ChatRowServices = {
-  actions: Pick<MenuActions, 'openScreen'>
+  actions: Pick<MenuActions, 'openChat'>
   dateOf: (chat: ChatListRow) => string | undefined
   /** The line in which the words were found. */
   line?: string
+  words?: string
 }
 
-function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { actions, dateOf, line }: ChatRowServices): CommandMenuItem {
+function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { actions, dateOf, line, words = '' }: ChatRowServices): CommandMenuItem {
   const mark = chatDotOf(chat, 'one')
   const date = dateOf(chat)
-  const detail = [chat.archived && 'Archived', line].filter(Boolean).join(' · ')
+  const detail = [chat.archived && 'Archived', line && fromFirstFind(line, words)].filter(Boolean).join(' · ')
   return {
     type: 'item',
     id: `chat:${chat.id}`,
@@ -212,7 +216,7 @@ function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { actions, dat
     ...(detail && { detail }),
     ...(mark && mark !== 'working' && { dot: <Dot mark={mark} /> }),
     ...((date ?? chat.project ?? (chat.starred || undefined)) !== undefined && { trailing: <ChatMarks chat={chat} date={date} /> }),
-    run: () => actions.openScreen(chatHref(chat.id)),
+    run: () => actions.openChat(chat.id, line === undefined ? undefined : { line, words }),
   }
 }
 

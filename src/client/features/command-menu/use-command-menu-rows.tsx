@@ -1,8 +1,9 @@
 import { useQuery } from '@tanstack/react-query'
+import { useSetAtom } from 'jotai'
 import { FolderSearch } from 'lucide-react'
 import { useContext, useEffect, useMemo, useState } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
-import { fileHref, folderHref, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
+import { chatHref, fileHref, folderHref, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { openClearBrowsingData } from '../../common/modals/clear-browsing-data-modal.ts'
 import { openSettings } from '../../common/modals/settings-modal.ts'
 import { useCanSignInTo } from '../../common/providers/use-platform.ts'
@@ -22,6 +23,7 @@ import { useShell } from '../../common/tabs/shell-context.ts'
 import type { CommandMenuRow } from './menu-row.ts'
 import { menuRows, type MenuActions, type MenuSources } from './rows.tsx'
 import { CommandMenuServicesContext, type LocatedPath } from './services.ts'
+import { soughtLineAtom } from '../chat/sought-line.ts'
 import { useSaidChats } from '../chat/list/search/use-said-chats.ts'
 import { useSettingsTabs } from '../settings/use-settings-tabs.ts'
 
@@ -51,11 +53,16 @@ export function useCommandMenuRows(
   const { data: chats } = useQuery(newestChats)
   const [screens] = useState(otherScreens)
   const tabs = useSettingsTabs()
+  const seekLine = useSetAtom(soughtLineAtom)
   const settingsTabs = useMemo(() => tabs.map((name) => ({ name })), [tabs])
   const actions = useMemo(
     (): MenuActions => ({
       clearBrowsingData: openClearBrowsingData,
       goToPlace,
+      openChat(id, found) {
+        seekLine(found && { chat: id, ...found })
+        openScreen(chatHref(id))
+      },
       openFile(hostPath) {
         writeOnceOpen(hostPath)
         openScreen(fileHref(hostPath))
@@ -69,7 +76,7 @@ export function useCommandMenuRows(
       openSettings: (tab, mark) => openSettings(mark === undefined ? { kind: 'page', tab } : { kind: 'row', mark, tab }),
       runCommand: (id) => runCommand?.(id),
     }),
-    [goToPlace, openPage, openScreen, runCommand],
+    [goToPlace, openPage, openScreen, runCommand, seekLine],
   )
   const findSettings = useFindSettings(tabs)
   const { isLooking: isSearching, lines } = useSaidChats(words)

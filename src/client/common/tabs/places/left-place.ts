@@ -21,7 +21,7 @@ function notePlace(key: string, place: LeftPlace): void {
 }
 
 type LeftPlaceOptions = {
-  /** There is something new to see, which is more important than what was read before. */
+  /** There is something new to see, or something that the person looked for, which is more important than what was read before. */
   hasNews?: boolean
   root: RefObject<Element | null>
   /** Identifies what is shown in the root. Without it, no place is kept. */

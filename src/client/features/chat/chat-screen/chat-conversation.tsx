@@ -148,6 +148,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const { column, findRow, folds, search, view, viewport, wantedTurns } = useTranscriptFind({
     anchor: conversation,
     chatId,
+    hasOwnMessages: stored.length > 0,
     isUp,
     loadOlderThrough: feed.loadOlderThrough,
     onClosed: focusReplyBox,

@@ -49,6 +49,7 @@ const { watchWriting } = await import('../../../kit/keyboard-focus/person-writes
 const { findAgainForKeyboard, openFindForKeyboard } = await import('../../../kit/find/find-target.ts')
 const { setArchived } = await import('../../../common/chats/set-archived.ts')
 const { draftsAtom } = await import('../../../common/base/drafts.ts')
+const { soughtLineAtom } = await import('../sought-line.ts')
 const { getDefaultStore } = await import('jotai')
 const { TooltipProvider } = await import('../../../kit/ui/tooltip.tsx')
 const { Toaster } = await import('../../../kit/ui/toast/index.ts')
@@ -69,6 +70,8 @@ declare global {
     marked: { sent: number }
     drafts: () => unknown
     archive: () => Promise<void>
+    /** Leads to a line, as the chat's row in a search does. */
+    seek: (line: string, words: string) => void
     /** Closes the chat's tab or opens it again. */
     openTab: (isOpen: boolean) => void
   }
@@ -81,6 +84,7 @@ window.session = session
 window.call = call
 window.archive = () => setArchived(client, { id: CHAT }, true)
 window.drafts = () => getDefaultStore().get(draftsAtom)
+window.seek = (line, words) => getDefaultStore().set(soughtLineAtom, { chat: CHAT, line, words })
 window.view = {
   wait: false,
   release: (error) => {

@@ -1,4 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
+import { useAtomValue } from 'jotai'
 import { useEffect, useRef, useState } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -10,6 +11,7 @@ import { useLeftPlace } from '../../../common/tabs/places/left-place.ts'
 import { late } from '../../../kit/ui/late.tsx'
 import { Button } from '../../../kit/ui/button.tsx'
 import { Spinner } from '../../../kit/ui/spinner.tsx'
+import { soughtLineAtom } from '../sought-line.ts'
 import { ChatConversation, type ChatConversationProps } from './chat-conversation.tsx'
 
 const LackingParts = late(async () => (await import('./lacking-parts.tsx')).LackingParts)
@@ -95,7 +97,8 @@ function ChatScreenOfRecord(props: ChatScreenProps & Pick<ChatConversationProps,
   const { data: unread } = useQuery({ ...chatListOptions, select: (rows) => unreadOf(rowOf(rows, chatId)) })
   useReadOnView({ chat: unread === undefined ? undefined : { unread: unread !== 'no', unreadByUser: unread === 'by-user' }, chatId, isUp })
   const root = useRef<HTMLDivElement>(null)
-  useLeftPlace({ hasNews: unread === 'yes', root, thing: `chat:${chatId}` })
+  const isSought = useAtomValue(soughtLineAtom)?.chat === chatId
+  useLeftPlace({ hasNews: unread === 'yes' || isSought, root, thing: `chat:${chatId}` })
   return (
     <div className="grid h-full min-h-0 grid-cols-1 grid-rows-[auto_minmax(0,1fr)] bg-background" ref={root}>
       <div role="status">

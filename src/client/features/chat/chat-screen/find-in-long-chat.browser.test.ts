@@ -150,3 +150,32 @@ test('long code opens for a match in its hidden part, stays open when find close
   await find(page, 'line 8', ' of 11')
   await expect.poll(() => matchInView(page)).toContain('line 8')
 })
+
+test('a chat that was found by a line opens there, however far up it is', async () => {
+  const { page } = await openChat('LongUnevenChat')
+  const seek = async (line: string, words: string, shown = line) => {
+    await page.evaluate((given) => window.seek(...given), [line, words] as const)
+    await expect.poll(() => isInView(page, shown)).toBe(true)
+  }
+  await seek('Answer 20.', 'answer')
+  await page.evaluate(() => window.openTab(false))
+  await page.getByText('Closed').waitFor()
+  await page.evaluate(() => {
+    window.seek('Answer 100. A fugue, a fugue', 'fugue')
+    window.openTab(true)
+  })
+  await expect.poll(() => isInView(page, 'Answer 100.')).toBe(true)
+  // In folded work, and in a table, whose lines are drawn in another way.
+  await seek('Looking in drawer 15.', 'drawer')
+  await seek('| Voice | Seats |', 'seats', 'Seats')
+  expect(await page.getByRole('search').count()).toBe(0)
+})
+
+const isInView = (page: Page, words: string) =>
+  page.evaluate((wanted) => {
+    const view = document.querySelector('[data-slot=message-scroller-viewport]')!.getBoundingClientRect()
+    return Array.from(document.querySelectorAll('p, th')).some((each) => {
+      const { bottom, top } = each.getBoundingClientRect()
+      return each.textContent.includes(wanted) && top >= view.top && bottom <= view.bottom
+    })
+  }, words)

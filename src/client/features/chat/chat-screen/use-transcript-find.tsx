@@ -1,3 +1,4 @@
+import { useAtomValue } from 'jotai'
 import { useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -6,10 +7,12 @@ import { cn } from '../../../kit/tools/cn.ts'
 import { useFindTarget } from '../../../kit/find/find-target.ts'
 import { NO_SEARCH } from '../../../kit/find/sought-words.ts'
 import { late } from '../../../kit/ui/late.tsx'
+import { soughtLineAtom } from '../sought-line.ts'
 import type { ChatFindHandle } from '../transcript/find/chat-find.tsx'
 import { TRANSCRIPT_COLUMN } from './around-transcript.tsx'
 
 const ChatFind = late(async () => (await import('../transcript/find/chat-find.tsx')).ChatFind)
+const LineSeeker = late(async () => (await import('../transcript/find/line-seeker.tsx')).LineSeeker)
 
 const NO_FOLDS: ReadonlySet<string> = new Set()
 
@@ -17,6 +20,8 @@ type TranscriptFindOptions = {
   /** An element inside the surface that this search belongs to. */
   anchor: RefObject<Element | null>
   chatId: ChatId
+  /** Whether this is the chat's own transcript, whose messages are here. Lines found in the chat are in that. */
+  hasOwnMessages?: boolean
   /** Whether the surface can be searched now. */
   isUp?: boolean
   loadOlderThrough: (messageId: string) => Promise<boolean>
@@ -26,7 +31,7 @@ type TranscriptFindOptions = {
 }
 
 /** The search of a transcript, and the viewport and column to put around its rows. */
-export function useTranscriptFind({ anchor, isUp, onClosed, ...searched }: TranscriptFindOptions) {
+export function useTranscriptFind({ anchor, hasOwnMessages = false, isUp, onClosed, ...searched }: TranscriptFindOptions) {
   const [viewport, viewportRef] = useElement()
   const [content, contentRef] = useElement()
   const find = useRef<ChatFindHandle>(null)
@@ -40,22 +45,28 @@ export function useTranscriptFind({ anchor, isUp, onClosed, ...searched }: Trans
     findAgain: (isForward) => (isFinding ? find.current?.step(isForward) : setFinding(true)),
     openFind: () => (isFinding ? find.current?.focus() : setFinding(true)),
   })
-  const findRow: ReactNode = isFinding && (
-    <div className="absolute inset-x-4 top-2 z-20 flex justify-end">
-      <ChatFind
-        {...searched}
-        content={content}
-        onClose={() => {
-          setFinding(false)
-          onClosed(viewport)
-        }}
-        onFolds={setFolds}
-        onSearch={setSearch}
-        onTurns={setWantedTurns}
-        ref={find}
-        viewport={viewport}
-      />
-    </div>
+  const sought = useAtomValue(soughtLineAtom)
+  const isSought = hasOwnMessages && isUp && sought?.chat === searched.chatId
+  const drawing = { onFolds: setFolds, onSearch: setSearch, onTurns: setWantedTurns }
+  const findRow: ReactNode = (
+    <>
+      {isSought && content && viewport && <LineSeeker {...searched} {...drawing} content={content} sought={sought} viewport={viewport} />}
+      {isFinding && (
+        <div className="absolute inset-x-4 top-2 z-20 flex justify-end">
+          <ChatFind
+            {...searched}
+            {...drawing}
+            content={content}
+            onClose={() => {
+              setFinding(false)
+              onClosed(viewport)
+            }}
+            ref={find}
+            viewport={viewport}
+          />
+        </div>
+      )}
+    </>
   )
   return {
     column: {

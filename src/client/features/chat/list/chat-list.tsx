@@ -2,6 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { defaultRangeExtractor, observeElementRect, useVirtualizer, type Range } from '@tanstack/react-virtual'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { useSetAtom } from 'jotai'
 import { AppWindow, SquarePlus } from 'lucide-react'
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 import { chatHref } from '../../../../shared/screen-routes.ts'
@@ -10,6 +11,7 @@ import { useGesturesFor } from '../../../common/files/open/use-gestures-for.ts'
 import { chatListOptions, hasMoreChatsOptions } from '../../../common/chats/chat-list-options.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { useProject } from '../projects/state/projects-query.ts'
+import { soughtLineAtom } from '../sought-line.ts'
 import {
   ContextMenu,
   ContextMenuContent,
@@ -29,7 +31,7 @@ import { ChatMenuItems, listedActionsOf } from './row/row-actions.tsx'
 import { RowSkeleton } from './row/row-skeleton.tsx'
 import { ROW_HEIGHTS, type RowDensity } from './row-density.tsx'
 import { useRelatedChats } from './search/use-related-chats.ts'
-import { useSaidChats } from './search/use-said-chats.ts'
+import { holdsWords, useSaidChats } from './search/use-said-chats.ts'
 import { useIsScrollable } from './use-is-scrollable.ts'
 
 /** How long a held arrow key has to stay on a chat before that chat opens. */
@@ -56,7 +58,15 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   const client = useQueryClient()
   const { data: chats } = useQuery(chatListOptions)
   const { data: hasMore } = useQuery(hasMoreChatsOptions)
-  const { entries, isLooking } = useListEntries(chats, filters, openChat)
+  const { entries, isLooking, lines } = useListEntries(chats, filters, openChat)
+  const seekLine = useSetAtom(soughtLineAtom)
+  const openFound = (chat: ChatListRow) => {
+    const line = lines.get(chat.id)
+    const words = filters.search
+    // A chat that is found by its title opens where it was left.
+    seekLine(line === undefined || holdsWords(chat.title, words) ? undefined : { chat: chat.id, line, words })
+    onOpen(chat)
+  }
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   const isScrollable = useIsScrollable(scroller, entries.length)
   // The entry that the Tab key reaches, and from which the arrow keys continue.
@@ -125,8 +135,8 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
     if (next === undefined || !entry || entry.isHeading) return
     keepKeyboardInList()
     pending.clear()
-    if (event.repeat) pending.openAfterRest(() => onOpen(entry.chat))
-    else onOpen(entry.chat)
+    if (event.repeat) pending.openAfterRest(() => openFound(entry.chat))
+    else openFound(entry.chat)
     reach(next)
   }
 
@@ -135,7 +145,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   const gesturesFor = useGesturesFor()
   const gesturesOf = ({ id }: ChatListRow) => gesturesFor({ kind: 'screen', href: chatHref(id) })
   const clicksOf: ListHandlers['clicksOf'] = (chat) =>
-    gesturesOf(chat).opening(() => (chat.id === openChat ? onOpen(chat) : takeTypingAlong(() => onOpen(chat))))
+    gesturesOf(chat).opening(() => (chat.id === openChat ? openFound(chat) : takeTypingAlong(() => openFound(chat))))
   const handlers = useRef<ListHandlers>({ clicksOf, onArchived() {}, onRenamed() {} })
   useLayoutEffect(() => {
     handlers.current = {
@@ -295,7 +305,7 @@ function useListEntries(
   chats: readonly ChatListRow[] = NONE,
   filters: ChatFilters,
   openChat: ChatId | undefined,
-): { entries: ListEntry[]; isLooking: boolean } {
+): { entries: ListEntry[]; isLooking: boolean; lines: ReadonlyMap<ChatId, string> } {
   const now = useNow()
   const readHere = useReadHere(chats, filters, openChat)
   const { isLooking, isReading, lines } = useSaidChats(filters.search)
@@ -328,7 +338,7 @@ function useListEntries(
       ...(isReading ? [{ isHeading: true as const, key: 'reading', text: 'Still looking through older chats…' }] : []),
     ]
   }, [elsewhere, filters, isReading, lines, mentioning, now, related, shown, sorted])
-  return { entries, isLooking }
+  return { entries, isLooking, lines }
 }
 
 /** A line that was found needs a place below the title. */

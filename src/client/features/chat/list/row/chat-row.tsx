@@ -127,7 +127,8 @@ function RowControls({ canPopOut, chat, handlers, isFiling, isOpen, isReached, o
   const client = useQueryClient()
   return (
     <div className="pointer-events-none absolute top-1.25 right-2.5 flex items-center gap-1.5">
-      <div className={cn('pointer-events-auto flex', comesOver(isOpen), isFiling && 'opacity-100')}>
+      {/* The space before them belongs to the row. */}
+      <div className={cn('flex *:pointer-events-auto', comesOver(isOpen), isFiling && 'opacity-100')}>
         <TagControl chat={chat} onOpenChange={onFiling} open={isFiling} tabIndex={isReached ? 0 : -1} />
         {listedActionsOf({ canPopOut, chat, client, handlers }).map((action) => (
           <RowControl action={action} key={action.id} tabIndex={isReached ? 0 : -1} />

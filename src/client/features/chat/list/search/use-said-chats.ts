@@ -45,7 +45,7 @@ export function useSaidChats(search: string): SaidChats {
   return { isLooking: typed !== '' && (isReading || !isAnswered || !(data || isError)), isReading, lines }
 }
 
-function holdsWords(line: string, search: string): boolean {
+export function holdsWords(line: string, search: string): boolean {
   const folded = foldCase(line)
   return wordsOf(search).every((word) => folded.includes(word))
 }

@@ -9,14 +9,11 @@ import { rpcClient } from '../../../../common/base/rpc/client.ts'
 import { useMessageScroller } from '../message-scroller/index.ts'
 import { drawnTurnIds, firstTurnInView, turnAround } from '../turn/turn-rows.ts'
 import { centeringJump, firstInView } from './centering-jump.ts'
+import { DRAWN_WITHIN_MS, drawnMatch } from './drawn-match.ts'
 import { FindRow } from '../../../../kit/find/find-row.tsx'
-import { keptPlace, pickAfterLoad, placeUnloaded, stepFind, type Pick } from '../../../../kit/find/step-find.ts'
+import { keptPlace, placeUnloaded, stepFind, type Pick } from '../../../../kit/find/step-find.ts'
 
 const SEARCH_AFTER_MS = 120
-/** A loaded turn is drawn within a few frames. A turn that draws nothing must not block the search. */
-const DRAWN_WITHIN_MS = 1000
-/** A drawn turn whose text hasn't changed for this long is complete. */
-const STILL_MS = 150
 
 const NO_TURNS: never[] = []
 
@@ -224,23 +221,4 @@ function whereAway(unloaded: readonly { id: string }[], viewport: HTMLElement | 
   const here = viewport && firstTurnInView(viewport)
   const above = unloaded.filter(({ id }) => !here || id < here).length
   return above === unloaded.length ? 'further up' : above ? 'elsewhere' : 'further down'
-}
-
-type Wanted = { content: HTMLElement; pick: Pick; query: string; turn: string }
-
-/** Waits until a turn is drawn, and returns the match that it was loaded for. Gives up after a while. */
-async function drawnMatch({ content, pick, query, turn }: Wanted): Promise<StaticRange | undefined> {
-  const until = performance.now() + DRAWN_WITHIN_MS
-  let still = { length: 0, since: 0 }
-  for (;;) {
-    const now = performance.now()
-    const isDrawn = drawnTurnIds(content).has(turn)
-    const { length } = content.textContent
-    if (!isDrawn || length !== still.length) still = { length, since: now }
-    const ranges = isDrawn ? findRanges(content, query) : []
-    const own = ranges.filter(({ startContainer }) => turnAround(startContainer) === turn)
-    // The fold around the match takes a moment to open.
-    if (own.length || now > Math.min(until, still.since + STILL_MS)) return pickAfterLoad(own, pick)
-    await new Promise((resolve) => requestAnimationFrame(resolve))
-  }
 }

@@ -21,6 +21,17 @@ const withoutEscapeMarks = ({ content }: Node): Fragment =>
     ? Fragment.from(content.content.map((child) => child.mark(child.marks.filter((mark) => !isEscape(mark)))))
     : content
 
+export const sameEscapes = (one: Node, other: Node): boolean => escapesIn(one).join() === escapesIn(other).join()
+
+/** Where in a block there are letters with a backslash. */
+export function escapesIn(block: Node): [from: number, to: number][] {
+  const found: [number, number][] = []
+  block.descendants((node, at) => {
+    if (node.marks.some(isEscape)) found.push([at, at + node.nodeSize])
+  })
+  return found
+}
+
 const keys = new WeakMap<Node, string>()
 const meanings = new WeakMap<Node, string>()
 

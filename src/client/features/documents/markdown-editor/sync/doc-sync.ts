@@ -2,6 +2,7 @@ import type { Node } from '@milkdown/kit/prose/model'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import { keyOf, sameKeys } from './block-keys.ts'
 import type { BodyAnalysis, DiskState, SourceGroup } from './disk-state.ts'
+import { takeOverEscapes } from './escapes.ts'
 import { type MergeResult, mergeInto, type TagMerge } from './merge.ts'
 import { createReader, keepBlocks } from './source-groups.ts'
 import { createSplicer, type SpliceRecord } from './splice.ts'
@@ -116,6 +117,7 @@ export function createDocSync(editor: SyncEditor): DocSync {
     merge(disk, text, version, tag) {
       const next = patchDisk(disk, text, version)
       const merged = mergeInto(editor, redefined(disk, next.context, tag), next, tag)
+      takeOverEscapes(editor, next, tag)
       textsOfOthers.unshift(next)
       textsOfOthers.length = Math.min(textsOfOthers.length, TEXTS_REMEMBERED)
       return merged

@@ -1,6 +1,9 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import type { Literal, Nodes, Root } from 'mdast'
-import { isEscape, sameKeys } from './block-keys.ts'
+import { escapesIn, isEscape, keyOf, sameEscapes, sameKeys } from './block-keys.ts'
+import type { DiskState } from './disk-state.ts'
+import type { TagMerge } from './merge.ts'
+import type { SyncEditor } from './sync-editor.ts'
 
 const TRIALS = 48
 /** The most text that all trials together may read, so that a long paragraph doesn't cause a delay. */
@@ -24,6 +27,22 @@ export function escapeSites(tree: Root, start: number, blocks: readonly Node[]):
   }
   visit(tree)
   return sites
+}
+
+/** Gives the letters of the document the backslashes that another program has given them in the file. Nothing visible changes. */
+export function takeOverEscapes(editor: SyncEditor, { nodes }: DiskState, tag: TagMerge): void {
+  const { doc, schema, tr } = editor.view().state
+  const inFile = new Map(nodes.map(({ node }) => [keyOf(node), node]))
+  doc.forEach((block, at) => {
+    const now = inFile.get(keyOf(block))
+    if (!now || now === block || sameEscapes(now, block)) return
+    tr.removeMark(at, at + block.nodeSize, schema.marks.escaped)
+    for (const [from, to] of escapesIn(now)) tr.addMark(at + 1 + from, at + 1 + to, schema.marks.escaped.create())
+  })
+  if (!tr.docChanged) return
+  tr.setMeta('addToHistory', false)
+  tag(tr, [])
+  editor.view().dispatch(tr)
 }
 
 /** Whether all letters of the document that have a backslash also have one in what was read. */

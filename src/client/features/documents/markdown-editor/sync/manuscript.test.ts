@@ -64,6 +64,16 @@ it.each([
   )
 })
 
+it('keeps the backslashes that another program adds or removes while the document is open', async () => {
+  const { editor, show, view } = await headlessEditor()
+  const sync = createDocSync(editor)
+  const disk = sync.loadDisk('a_b one\n\nc\\_d two\n', '0')
+  show(sync.documentOf(disk))
+  const { next } = sync.merge(disk, 'a\\_b one\n\nc_d two\n', '1', () => {})
+  view.dispatch(view.state.tr.insertText('x', 8).insertText('y', view.state.doc.content.size))
+  expect(sync.splicedBody(next)).toBe('a\\_b onex\n\nc_d twoy\n')
+})
+
 it('random edits, splits, moves, copies and undos in a manuscript change only the words that were edited', async () => {
   const undoable = $prose(() => history({ newGroupDelay: -1 }))
   const { editor, show, view } = await headlessEditor([codeBlockWithInfo, formulas, undoable].flat())

@@ -1,5 +1,7 @@
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { Tag } from 'lucide-react'
+import type { ComponentProps } from 'react'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../../kit/ui/tooltip.tsx'
 import { useSetChatProject } from './state/project-actions.ts'
 import { useProject } from './state/projects-query.ts'
 import { ProjectMark, ProjectPill } from './mark/project-mark.tsx'
@@ -10,7 +12,7 @@ import { askForNewProject } from './project-modals.ts'
 export function RowProject({ isNamed = false, project: id }: { isNamed?: boolean; project: string }) {
   const project = useProject(id)
   if (project && isNamed) return <ProjectPill project={project} quiet />
-  return project && <ProjectMark className={project.retired && 'opacity-50'} project={project} size="sm" />
+  return project && <ProjectMark className={project.retired && 'opacity-50'} project={project} size="sm" title={project.name} />
 }
 
 /** A chat's project in its header, which can be changed there. */
@@ -49,16 +51,23 @@ export function TagControl({ chat, onOpenChange, open, tabIndex }: TagControlPro
         onToggle={(id) => setChatProject(chat.id, id === chat.project ? null : id)}
         open={open}
       >
-        <button
-          aria-label="Project"
+        <TagButton
           className="grid size-6 place-items-center rounded-sm text-muted-foreground hover:bg-accent hover:text-foreground aria-expanded:bg-accent aria-expanded:text-foreground"
           tabIndex={tabIndex}
-          title="Project"
-          type="button"
-        >
-          <Tag size={16} />
-        </button>
+        />
       </ProjectPicker>
     </span>
   )
 }
+
+/** Its tooltip is where those of the buttons beside it are. */
+const TagButton = (props: ComponentProps<'button'>) => (
+  <Tooltip disableHoverableContent>
+    <TooltipTrigger asChild>
+      <button aria-label="Project" {...props} type="button">
+        <Tag size={16} />
+      </button>
+    </TooltipTrigger>
+    <TooltipContent side="bottom">Project</TooltipContent>
+  </Tooltip>
+)

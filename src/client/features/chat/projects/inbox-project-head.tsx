@@ -1,4 +1,5 @@
 import { ChevronLeft } from 'lucide-react'
+import { ToolbarTooltip } from '../../../kit/ui/toolbar-tooltip.tsx'
 import { useProject } from './state/projects-query.ts'
 import { useProjectPlaces } from './open-project.ts'
 import { ProjectMark } from './mark/project-mark.tsx'
@@ -10,27 +11,28 @@ export function InboxProjectHead({ project: id }: { project: string }) {
   const { leaveProject } = useProjectPlaces()
   return (
     <span className="flex min-w-0 items-center">
-      <button
-        aria-label="Back to Inbox"
-        className="grid h-7 w-5 shrink-0 place-items-center rounded-sm text-muted-foreground hover:bg-accent hover:text-foreground"
-        onClick={leaveProject}
-        title="Inbox"
-        type="button"
-      >
-        <ChevronLeft size={16} />
-      </button>
-      {project && (
+      <ToolbarTooltip label="Back to Inbox">
         <button
-          className="flex h-7 min-w-0 items-center gap-1.5 rounded-sm px-1.5 text-sm font-semibold hover:bg-accent"
-          onClick={() => openProjectDetails(project.id)}
-          title="View project details"
+          className="grid h-7 w-5 shrink-0 place-items-center rounded-sm text-muted-foreground hover:bg-accent hover:text-foreground"
+          onClick={leaveProject}
           type="button"
         >
-          <ProjectMark project={project} />
-          <span className="truncate" dir="auto">
-            {project.name}
-          </span>
+          <ChevronLeft size={16} />
         </button>
+      </ToolbarTooltip>
+      {project && (
+        <ToolbarTooltip label="View project details">
+          <button
+            className="flex h-7 min-w-0 items-center gap-1.5 rounded-sm px-1.5 text-sm font-semibold hover:bg-accent"
+            onClick={() => openProjectDetails(project.id)}
+            type="button"
+          >
+            <ProjectMark project={project} />
+            <span className="truncate" dir="auto">
+              {project.name}
+            </span>
+          </button>
+        </ToolbarTooltip>
       )}
     </span>
   )

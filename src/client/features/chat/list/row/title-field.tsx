@@ -1,6 +1,7 @@
 import { Sparkles } from 'lucide-react'
 import type { useChatRename } from '../../../../common/chats/rename-chat.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
+import { ToolbarTooltip } from '../../../../kit/ui/toolbar-tooltip.tsx'
 import { Spinner } from '../../../../kit/ui/spinner.tsx'
 
 type TitleFieldProps = { className?: string; rename: ReturnType<typeof useChatRename> }
@@ -33,18 +34,18 @@ export const TitleField = ({ className, rename }: TitleFieldProps) => (
       spellCheck={false}
       value={rename.value ?? ''}
     />
-    <button
-      aria-disabled={rename.isSuggesting}
-      aria-label="Find a name"
-      className="grid size-5.5 shrink-0 place-items-center text-muted-foreground hover:text-foreground"
-      onClick={() => void rename.suggest()}
-      // Keep the focus in the field.
-      onMouseDown={(event) => event.preventDefault()}
-      title="Find a name"
-      type="button"
-    >
-      {rename.isSuggesting ? <Spinner className="size-3.5" delay={0} /> : <Sparkles size={14} />}
-    </button>
+    <ToolbarTooltip label="Find a name">
+      <button
+        aria-disabled={rename.isSuggesting}
+        className="grid size-5.5 shrink-0 place-items-center text-muted-foreground hover:text-foreground"
+        onClick={() => void rename.suggest()}
+        // Keep the focus in the field.
+        onMouseDown={(event) => event.preventDefault()}
+        type="button"
+      >
+        {rename.isSuggesting ? <Spinner className="size-3.5" delay={0} /> : <Sparkles size={14} />}
+      </button>
+    </ToolbarTooltip>
   </div>
 )
 

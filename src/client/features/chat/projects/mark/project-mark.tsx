@@ -15,9 +15,11 @@ const SIZES = {
 }
 type Size = keyof typeof SIZES
 type MarkProps = { project: MarkedProject; size?: Size; plain?: boolean }
+/** `title` is for places where the tile stands without its name. */
+type TileProps = MarkProps & { className?: string; title?: string }
 
 /** A project's tile. `plain` is for places that already have the project's colour as background. */
-export const ProjectMark = ({ className, plain, project, size = 'md' }: MarkProps & { className?: string }) => (
+export const ProjectMark = ({ className, plain, project, size = 'md', title }: TileProps) => (
   <span
     aria-hidden
     className={cn(
@@ -30,7 +32,7 @@ export const ProjectMark = ({ className, plain, project, size = 'md' }: MarkProp
     )}
     data-slot="project-mark"
     style={projectTint(projectColor(project))}
-    title={project.name}
+    title={title}
   >
     <ProjectFace plain={plain} project={project} size={size} />
   </span>

@@ -33,7 +33,8 @@ beforeAll(async () => {
     else if (url === '/broken') {
       response.writeHead(200, { 'content-type': 'application/x', 'content-disposition': 'attachment', 'content-length': 9000 })
       response.write('begun', () => setTimeout(() => response.destroy(), 200))
-    } else if (url === '/nowhere') response.writeHead(404).end('Nowhere')
+    } else if (url?.startsWith('/onward?')) response.end(`<script>location.href = decodeURIComponent(location.search.slice(1))</script>`)
+    else if (url === '/nowhere') response.writeHead(404).end('Nowhere')
     else if (url === '/hop') response.writeHead(302, { location: '/slow' }).end()
     else if (url === '/slow') {
       response.writeHead(200, { 'content-type': 'application/x', 'content-disposition': 'attachment; filename="long name.bin"' })
@@ -422,6 +423,14 @@ test('local pages load files next to and below them, and neither they nor sites 
     await valueOf(guest, `void (location.href = 'https://${each}${path.join(home.folder, 'site/index.html')}')`)
     expect(await failed).toBe('ERR_BLOCKED_BY_CLIENT')
     await load(guest, `${site.address}/page`)
+  }
+  // Nor can it as soon as it takes the place of a page of that folder.
+  for (const origin of [site.address, other]) {
+    await load(guest, at('site/index.html'))
+    const failed = new Promise((resolve) => guest.on('failed', ({ name }) => resolve(name)))
+    const file = `https://${String(host)}${path.join(home.folder, 'site/index.html')}`
+    await valueOf(guest, `void (location.href = '${origin}/onward?${encodeURIComponent(file)}')`)
+    expect(await failed).toBe('ERR_BLOCKED_BY_CLIENT')
   }
   // The person can still go back to the file that was open before.
   await load(guest, at('site/index.html'))

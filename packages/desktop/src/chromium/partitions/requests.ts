@@ -13,7 +13,7 @@ import type { FrameDocuments, RuledGuest } from './ruled-guest.ts'
 type Paused = Protocol.Fetch.RequestPausedEvent
 type Pattern = Protocol.Fetch.RequestPattern
 
-/** The browser reports new documents over another channel than their requests, so one may arrive before the other. */
+/** The browser reports new documents over another channel than the requests for their parts, so one may arrive before the other. */
 const DOCUMENT_TOLD_WITHIN_MS = 1000
 
 const TYPES: Record<RequestKind, Protocol.Network.ResourceType[]> = {
@@ -147,8 +147,8 @@ export function createGuestRequests(
       const isLed = one.led !== undefined && withoutHash(files.loadedAddress(one.led)) === url
       if (isLed) delete one.led
       if (isLed || isWanted(paused) || documents.isReturning(paused.frameId)) return own
-      // The page is following a link. A site may have learned the host from a local page that embeds it.
-      await settledWithin(part.session.send('Page.getFrameTree'), DOCUMENT_TOLD_WITHIN_MS)
+      // The page is following a link, and was reported before it could do so. Asking about it here would only take time: until the next page
+      // is there, the browser doesn't answer. A site may have learned the host from a local page that embeds it.
       return isLocal(documentOfAsking() ?? '') && (new URL(own).host === host || hostOfAsking() === host) ? own : undefined
     }
     // A service worker would outlive its page.

@@ -160,6 +160,8 @@ test('files and pictures can be dragged onto the message from a reply and from F
   await files.waitFor({ state: 'detached' })
   expect((await reply.innerText()).trim()).toBe('')
 
+  // The app notes which files are attached as it saves the draft, a moment later.
+  await window.waitForTimeout(1500)
   // Another program renames an attached file and moves one before they are sent.
   await rename(path.join(app.home, 'plan.txt'), path.join(app.home, 'new plan.txt'))
   await rename(path.join(app.home, 'hall.txt'), path.join(app.home, 'Letters/hall.txt'))

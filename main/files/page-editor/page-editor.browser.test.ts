@@ -341,18 +341,18 @@ test('a program writes the file while a person types, and scripts change the pag
 })
 
 test.each([
-  '<title>Shop</title><body><p id="a">Bread</p><p id="b">Salt</p>\n',
-  '<html><body><p id="b">Salt</p></body><p id="a">Bread</p></html>\n',
+  '<title>Shop</title><body><p id="a">Bread\nand milk</p><p id="b">Salt</p>\n',
+  '<html><body><p id="b">Salt</p></body><p id="a">Bread\nand milk</p></html>\n',
 ])('another program changes the very text that a person writes, wherever the body of the page ends: %s', async (text) => {
   const page = await openForEditing('shop.html', text)
   await clickOn('#a', 1)
   await key('End')
   await typeKeys(' one')
-  await expect.poll(() => page.text()).toContain('Bread one')
+  await expect.poll(() => page.text()).toContain('milk one')
   writeFileSync(at('shop.html'), page.text().replace('Bread', 'Fresh bread'))
   await page.take()
   await typeKeys(' two')
-  expect(await page.end()).toBe(text.replace('Bread', 'Fresh bread one two'))
+  expect(await page.end()).toBe(text.replace('Bread', 'Fresh bread').replace('milk', 'milk one two'))
 })
 
 test('thirty pages can be opened, clicked and closed without changing a byte', async () => {

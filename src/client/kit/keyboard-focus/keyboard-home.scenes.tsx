@@ -5,6 +5,7 @@ import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx'
 import { holdTyping } from '@tesselwick/desktop/page/hold-typing.ts'
 import { focusReplyBox, focusScreenHome } from './screen-home.ts'
 import { installKeyboardHome } from './install-keyboard-home.ts'
+import { takeTypingAlong } from './use-keyboard-home.ts'
 
 /** Like a folder's new name, which the listing and the open file both notice. */
 const holdForField = () => holdTyping({ isFor: () => true, isPatient: true, onLeft: dropped })
@@ -140,6 +141,33 @@ export function Tabs() {
           )}
         </main>
       ))}
+    </>
+  )
+}
+
+/** A list of chats beside an archived one, which has no message box. */
+export function Inbox() {
+  const [open, setOpen] = useState('archived')
+  const [drawn, setDrawn] = useState('archived')
+  useEffect(installKeyboardHome, [])
+  const go = (to: string) => {
+    flushSync(() => setOpen(to))
+    // Like a chat that has to be loaded first.
+    setTimeout(() => setDrawn(to), 80)
+  }
+  return (
+    <>
+      <div data-chat-list="">
+        {['tour', 'songs'].map((name) => (
+          <button data-entry="" key={name} onClick={() => (name === open ? undefined : takeTypingAlong(() => go(name)))} type="button">
+            {name}
+          </button>
+        ))}
+      </div>
+      <main data-app-tab-active>
+        <p>Read me</p>
+        {open === drawn && open !== 'archived' && <Composer key={open} label={`Reply to ${open}`} />}
+      </main>
     </>
   )
 }

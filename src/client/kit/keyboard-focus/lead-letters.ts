@@ -1,4 +1,5 @@
 import { isTypingTarget } from '../tools/is-typing-target.ts'
+import { pasteIntoFocused } from './paste-into-focused.ts'
 import { focusHomeIn, LAYER, SMALL_WINDOW, writeOnIn } from './screen-home.ts'
 import { isShown } from './person-writes.ts'
 
@@ -6,22 +7,54 @@ import { isShown } from './person-writes.ts'
 const HAS_OWN_KEYS = [
   LAYER,
   ...['application', 'grid', 'listbox', 'radiogroup', 'slider', 'tree', 'treegrid'].map((role) => `[role=${role}]`),
-  'audio, canvas, iframe, video, [data-guest], [data-chat-list], [data-file-system-listing], [data-slot=docked-card]',
+  'audio, canvas, iframe, video, [data-guest], [data-file-system-listing], [data-slot=docked-card]',
   // A folder whose rows are still to be drawn.
   ':focus:has(> [data-file-system-listing])',
 ].join()
 /** Stands in the page while a dialog covers it. */
 const MODAL = '[aria-modal=true], [data-base-ui-focus-guard]'
 const SCREEN = '[data-app-tab-active]'
+const CHAT_ROW = '[data-chat-list] [data-entry]'
 /** The message box of a chat. */
 export const COMPOSER = '[data-keyboard-home="1"]'
 
 const LETTER = /^[\p{L}\p{M}\p{N}]+$/u
 
-/** Leads letters and digits that would go nowhere to the message box of the chat in view, if there is one. Active until `signal` aborts. */
+/**
+ * Leads letters, digits and what is pasted to the message box of the chat in view, if there is one and they would go nowhere. Active until
+ * `signal` aborts.
+ */
 export function leadLetters(signal: AbortSignal): void {
   // After everything else on the page, which may use the key.
-  addEventListener('keydown', (event) => isLetter(event) && !event.defaultPrevented && lead(), { signal })
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (!isLetter(event) || event.defaultPrevented || lead() || !event.isTrusted) return
+      openRowFor(event)
+    },
+    { signal },
+  )
+  addEventListener('paste', leadPaste, { signal })
+}
+
+/**
+ * Opens the chat whose row has the focus, for what is typed there when no message box is in view, such as after the open chat was archived.
+ * Otherwise, the first space would open it, and only the words after that would arrive.
+ */
+function openRowFor(letter: KeyboardEvent): void {
+  const row = document.activeElement?.closest<HTMLElement>(CHAT_ROW)
+  if (!row) return
+  row.click()
+  // Now letters are held until the chat has its box, also this first one.
+  if (!row.dispatchEvent(new KeyboardEvent('keydown', letter))) letter.preventDefault()
+}
+
+function leadPaste(event: ClipboardEvent): void {
+  if (event.defaultPrevented || isTypingTarget(event.target)) return
+  lead()
+  if (!isTypingTarget(document.activeElement)) return
+  event.preventDefault()
+  pasteIntoFocused(event)
 }
 
 const isLetter = (event: KeyboardEvent) => {
@@ -29,13 +62,13 @@ const isLetter = (event: KeyboardEvent) => {
   return !isShortcut && !event.isComposing && (event.key === 'Dead' || (Array.from(event.key).length === 1 && LETTER.test(event.key)))
 }
 
-/** Moves the focus. The browser then inserts the letter there. */
-function lead(): void {
+/** Moves the focus. The browser then inserts the letter there. Returns false if there is no box for a letter that would go nowhere. */
+function lead(): boolean {
   const { activeElement } = document
-  if (!activeElement || isTypingTarget(activeElement) || activeElement.closest(HAS_OWN_KEYS) || document.querySelector(MODAL)) return
+  if (!activeElement || isTypingTarget(activeElement) || activeElement.closest(HAS_OWN_KEYS) || document.querySelector(MODAL)) return true
   const chat = activeElement.closest(SMALL_WINDOW) ?? Array.from(document.querySelectorAll(SCREEN)).find(isShown)
   const box = chat && Array.from(chat.querySelectorAll(COMPOSER)).find(isShown)
-  if (box) focusHomeIn(box)
+  return box !== undefined && focusHomeIn(box)
 }
 
 /** The text in the focused element, such as that of a file which has just been opened and scrolls by keys. */
@@ -43,6 +76,17 @@ const textIn = (holder: Element | null) =>
   holder === null || holder === document.body
     ? undefined
     : Array.from(holder.querySelectorAll<HTMLElement>('[contenteditable=true], textarea')).find(isShown)
+
+/**
+ * Gives the caret to the text beside a pressed button that disappears, in the same part of the screen. The person goes on with that text. Not in
+ * a table, where letters would replace what a cell has.
+ */
+export function writeBeside(button: Element): void {
+  const part = button.closest('[data-keyboard-home]')
+  if (!part || (part.contains(document.activeElement) && isTypingTarget(document.activeElement))) return
+  const text = textIn(part)
+  if (text && !part.querySelector('[role=grid]')) writeOnIn(text)
+}
 
 /** Inserts words that were typed for something before it had opened. It has the focus now. */
 export function typeInOpened(words: string): void {

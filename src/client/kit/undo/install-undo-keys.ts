@@ -1,3 +1,4 @@
+import { pasteIntoFocused } from '../keyboard-focus/paste-into-focused.ts'
 import { isShown, keyboardHolder } from '../keyboard-focus/person-writes.ts'
 import { undoNewestNotice } from '../ui/toast/undo-notice.ts'
 import { isTextField, recordFields, stepField } from './field-history.ts'
@@ -38,7 +39,9 @@ export function installUndoKeys(): () => void {
       type,
       (event) => {
         const { target } = event
-        if (target instanceof HTMLElement && (target.isContentEditable || isTextField(target)) && !hasFocus(target)) stop(event)
+        if (!(target instanceof HTMLElement && (target.isContentEditable || isTextField(target))) || hasFocus(target)) return
+        stop(event)
+        if (type === 'paste') pasteIntoFocused(event)
       },
       first,
     )

@@ -4,6 +4,7 @@ import { nameOf } from '../../../../shared/host-path.ts'
 import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
 import { textFiles } from '../../../common/files/live/text-files.ts'
 import { useWindow } from '../../../common/tabs/context.ts'
+import { writeBeside } from '../../../kit/keyboard-focus/lead-letters.ts'
 import { Button } from '../../../kit/ui/button.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { addLacking, isProse } from './add-lacking.ts'
@@ -28,7 +29,15 @@ export function SetAsideNote({ changed, hostPath }: { changed: unknown; hostPath
           : `“${copy.words}” isn’t in this file. Your sync service kept it in “${name}”.`}
       </span>
       {copy.words !== undefined && isProse(hostPath) && (
-        <Button disabled={add.isPending} onClick={() => add.mutate(copy.path)} size="xs" variant="outline">
+        <Button
+          disabled={add.isPending}
+          onClick={({ currentTarget }) => {
+            writeBeside(currentTarget)
+            add.mutate(copy.path)
+          }}
+          size="xs"
+          variant="outline"
+        >
           Add what’s missing
         </Button>
       )}

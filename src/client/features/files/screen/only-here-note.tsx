@@ -4,6 +4,7 @@ import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { useComputerPlaces } from '../../../common/files/folders/computer-places.ts'
 import { flushOpenFile } from '../../../common/files/live/open-editors.ts'
 import { textFiles } from '../../../common/files/live/text-files.ts'
+import { writeBeside } from '../../../kit/keyboard-focus/lead-letters.ts'
 import { Button } from '../../../kit/ui/button.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { fileActionFailed } from '../actions/failures.ts'
@@ -19,7 +20,15 @@ export function OnlyHereNote({ hostPath }: { hostPath: string }) {
   return (
     <div className="flex items-center justify-between gap-2 border-b border-border py-1 pr-2 pl-4 text-xs text-muted-foreground">
       Only on this computer
-      <Button disabled={keep.isPending} onClick={() => keep.mutate(hostPath)} size="xs" variant="outline">
+      <Button
+        disabled={keep.isPending}
+        onClick={({ currentTarget }) => {
+          writeBeside(currentTarget)
+          keep.mutate(hostPath)
+        }}
+        size="xs"
+        variant="outline"
+      >
         Keep in Files
       </Button>
     </div>

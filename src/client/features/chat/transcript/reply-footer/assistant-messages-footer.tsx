@@ -49,7 +49,7 @@ export function AssistantMessagesFooter({ chatId, isVisible = false, messages, o
     ...(usage ? [{ key: 'model', node: <ModelUsageChip usage={usage} /> }] : []),
   ]
   return (
-    <div className="-ml-0.5 flex h-6.5 items-center gap-0.5 select-none" data-slot="reply-footer">
+    <div className="-ml-0.5 flex h-6.5 items-center gap-0.5" data-slot="reply-footer">
       {/* Always visible. The other buttons only appear on hover. */}
       {UndoReplyFiles && chatId !== undefined && <UndoReplyFiles chatId={chatId} messages={messages} />}
       <div
@@ -127,9 +127,12 @@ const Dot = () => (
   </span>
 )
 
-/** Facts separated by dots. Each dot belongs to the fact beside it and is hidden with it. */
+/**
+ * Facts separated by dots. Each dot belongs to the fact beside it and is hidden with it. They aren't part of a selection, but one can begin on
+ * them.
+ */
 const FactLine = ({ facts }: { facts: readonly FooterFact[] }) => (
-  <span className="flex min-w-0 items-center text-xs text-muted-foreground tabular-nums">
+  <span className="pointer-events-none flex min-w-0 items-center text-xs text-muted-foreground tabular-nums select-none [&_button]:pointer-events-auto">
     {facts.map(({ drop, key, node }, index) => (
       <span className={cn('flex min-w-0 items-center', drop)} key={key}>
         {index > 1 && <Dot />}

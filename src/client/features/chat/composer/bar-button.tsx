@@ -1,5 +1,6 @@
 import type { MouseEvent, ReactElement, ReactNode } from 'react'
 import { cn } from '../../../kit/tools/cn.ts'
+import { leaveOutNextClick } from '../../../kit/tools/leave-out-second-clicks.ts'
 import { buttonVariants } from '../../../kit/ui/button.tsx'
 import { ToolbarTooltip } from '../../../kit/ui/toolbar-tooltip.tsx'
 
@@ -29,11 +30,16 @@ export function BarButton({ children, className, disabled, icon, label, onPress 
   return icon && label ? <ToolbarTooltip label={label}>{button}</ToolbarTooltip> : button
 }
 
-/** Runs `onPress` once for a press by pointer or keyboard. A click that comes from the keyboard has a `detail` of 0. */
+/**
+ * Runs `onPress` once for a press by pointer or keyboard, also for a double click: the button may do something else by then, such as stop the
+ * next message. A click that comes from the keyboard has a `detail` of 0.
+ */
 export const pressProps = (onPress: () => void) => ({
   onMouseDown(event: MouseEvent) {
     event.preventDefault()
-    if (event.button === 0) onPress()
+    if (event.button !== 0) return
+    leaveOutNextClick()
+    onPress()
   },
   onClick(event: MouseEvent) {
     if (event.detail === 0) onPress()

@@ -457,6 +457,14 @@ test('a click anywhere in the box puts the caret into the nearest line, and a se
   await page.keyboard.press('End')
   await page.keyboard.type('?')
   expect(await kept(page)).toBe('One two!\nand three?')
+  // The space between the buttons has the menu of the text.
+  await page.evaluate(() =>
+    addEventListener('contextmenu', ({ defaultPrevented, target }) => {
+      if (!defaultPrevented) document.title = (target as Element).role ?? ''
+    }),
+  )
+  await page.mouse.click(x + width / 2, y + height - 15, { button: 'right' })
+  expect(await page.title()).toBe('textbox')
   await page.mouse.move(x + 3, y + 20)
   await page.mouse.down()
   await page.mouse.move(x + width - 3, y + 20, { steps: 3 })

@@ -194,6 +194,12 @@ export function PromptInput(props: PromptInputProps) {
     event.preventDefault()
     editor.current?.focus()
   }
+  const openMenuOfText = (event: MouseEvent) => {
+    if (event.target !== event.currentTarget) return
+    event.preventDefault()
+    editor.current?.focus()
+    document.activeElement?.dispatchEvent(new PointerEvent(event.type, event.nativeEvent))
+  }
 
   const open = (item: AttachedItem) => {
     const path = pathOf(item)
@@ -231,6 +237,7 @@ export function PromptInput(props: PromptInputProps) {
       <div
         className="flex flex-col rounded-2xl border border-input bg-card px-3 pt-3 pb-2 shadow-sm-soft"
         data-slot="composer"
+        onContextMenu={openMenuOfText}
         onMouseDown={focusText}
         ref={frameRef}
       >
@@ -274,7 +281,7 @@ export function PromptInput(props: PromptInputProps) {
             skills={props.skills}
           />
         </div>
-        <div className="-mx-1 flex items-center gap-0.5" onMouseDown={focusText}>
+        <div className="-mx-1 flex items-center gap-0.5" onContextMenu={openMenuOfText} onMouseDown={focusText}>
           <PlusMenu
             actions={props.actions}
             onClosed={() => editor.current?.focus()}

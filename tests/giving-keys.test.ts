@@ -23,10 +23,13 @@ test('a key that is being given reaches neither the chat nor the app’s new add
   const field = window.getByLabel('Key for Customer list')
   await field.waitFor()
   // The keyboard is still in the reply box.
-  await say(window, 'sk-INVENTED-0123456789-abcdefgh')
-  await window.getByText('Use it as the key for Customer list?').waitFor()
-  await window.keyboard.press('Control+a')
-  await window.keyboard.press('Delete')
+  for (const key of ['sk-INVENTED-0123456789-abcdefgh', 'INVENTED0f1e2d3c4b5a69788796a5b4']) {
+    await say(window, key)
+    await window.getByText('Use it as the key for Customer list?').waitFor()
+    await window.keyboard.press('Control+a')
+    await window.keyboard.press('Delete')
+    await window.getByText('Use it as the key for Customer list?').waitFor({ state: 'detached' })
+  }
   await openNewTab(window)
   await say(window, 'Read the invoice')
   await window.keyboard.press('Control+Shift+Tab')

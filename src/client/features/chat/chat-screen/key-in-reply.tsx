@@ -14,6 +14,9 @@ import { useOpenAsks } from '../transcript/permission-asks/index.ts'
 export type KeyInReplyHandle = { refusesSend: () => boolean }
 type KeyInReplyProps = { box: ComposerBox; chatId: ChatId; ref?: Ref<KeyInReplyHandle> }
 
+/** Many apps have keys without a mark of their own: a long word of letters and digits, perhaps with a server's name, or a UUID. */
+const PLAIN_KEY = /^(?=\D*\d)(?=[^a-z]*[a-z])(?:[a-z\d]{20,}(?:-[a-z\d]+)?|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/i
+
 /**
  * While a card asks for an app's key, the keyboard is still in the reply box. A reply that is nothing but a key is therefore not sent to the
  * model, but offered to the app.
@@ -30,8 +33,7 @@ function KeyForApps({ asked, box, chatId, ref }: KeyInReplyProps & { asked: read
   const hasWords = useSyncExternalStore(box.subscribe, () => box.shown().hasWords)
   const keyInBox = () => {
     const words = box.words().trim()
-    const [secret] = findSecrets(words)
-    return secret?.start === 0 && secret.end === words.length && !box.shown().items.length ? words : undefined
+    return isKey(words) && !box.shown().items.length ? words : undefined
   }
   const saving = useMutation(
     rpcClient.apps.saveKey.mutationOptions({
@@ -68,4 +70,9 @@ function KeyForApps({ asked, box, chatId, ref }: KeyInReplyProps & { asked: read
       Use it as the key for {app.name}?
     </ReplyNote>
   ))
+}
+
+function isKey(words: string): boolean {
+  const [secret] = findSecrets(words)
+  return (secret?.start === 0 && secret.end === words.length) || PLAIN_KEY.test(words)
 }

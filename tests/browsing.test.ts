@@ -301,7 +301,7 @@ test('what was written in a page is there again after the app has ended, without
   await window.keyboard.press('Space')
   await tab(window, `${letter},hunter2,sesame,1234,4111 1111 1111 1111,true,,`).waitFor()
   const kept = () => globSync(path.join(app.home, 'data/**/page-entries.json')).map((file) => readFileSync(file, 'utf8'))
-  await expect.poll(kept).toEqual([expect.stringMatching(/Dear Ann.*agreed/)])
+  await expect.poll(kept).toEqual([expect.stringMatching(/Dear Ann.*"value":"true"/)])
   expect(kept().join()).not.toMatch(/hunter2|sesame|1234|4111/)
 
   process.kill(app.pid, 'SIGTERM')
@@ -319,7 +319,7 @@ test('what was written in a page is there again after the app has ended, without
   await quits.getByText('What you entered in this page may not be saved: Dear Ann').waitFor()
   await next.keyboard.press('Escape')
   await quits.waitFor({ state: 'detached' })
-  await expect.poll(kept).toEqual([expect.stringMatching(/Dear Ann.*agreed/)])
+  await expect.poll(kept).toEqual([expect.stringMatching(/Dear Ann.*"value":"true"/)])
   await press(next, 7)
   await tab(next, `Page /letter?letter=${longer.replaceAll(' ', '+')}&key=&shown=&code=&number=&agreed=on&last=`).waitFor()
   await expect.poll(kept).toEqual([expect.not.stringContaining('Dear Ann')])

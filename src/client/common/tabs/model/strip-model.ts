@@ -119,7 +119,11 @@ export const historyOf = (tab: AppTab): TabHistory => tab.history ?? { entries: 
 /** The strip tab that shows what an address shows, preferably the selected one. */
 function stripTabShowing(model: TabsModel, href: string, homeDir?: string): AppTab | undefined {
   const identity = tabIdentityOf(href, homeDir)
-  const showing = identity === undefined ? [] : model.tabs.filter(({ pathname }) => tabIdentityOf(pathname, homeDir) === identity)
+  // Only one tab can show a site, and always at the same address.
+  const isSite = matchScreen(href).kind === 'site'
+  const showing = model.tabs.filter(({ pathname }) =>
+    isSite ? pathname === href : identity !== undefined && tabIdentityOf(pathname, homeDir) === identity,
+  )
   return showing.find(({ id }) => id === model.selectedId) ?? showing[0]
 }
 

@@ -7,6 +7,7 @@ import { ChipBody, ChipButton, INLINE_CHIP_CLASS_NAME, INLINE_CHIP_ICON_CLASS_NA
 import { LinkDestination } from '../links/link-destination.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../kit/ui/tooltip.tsx'
 import { late } from '../../kit/ui/late.tsx'
+import { hostPathOfComputerFileUrl } from '../../../shared/app-files.ts'
 import { lastingAddress } from '../../../shared/lasting-addresses.ts'
 import { FilePiecesContext, HeldPicturesContext, IsInLinkContext, MarkdownSurfaceContext } from './contexts.ts'
 import { FileLink } from './file-link.tsx'
@@ -42,6 +43,8 @@ export function ArrivingImage({ alt, className, onError, src, ...props }: Compon
       alt={alt}
       // After an error, the alternative text must be visible.
       className={cn(!hasFailed && arriving, className)}
+      // Otherwise a file's picture couldn't be copied. Other hosts don't allow this.
+      crossOrigin={hostPathOfComputerFileUrl(src ?? '') === undefined ? undefined : 'use-credentials'}
       onError={(event) => {
         setFailed(true)
         onError?.(event)

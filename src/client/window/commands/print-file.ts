@@ -1,9 +1,11 @@
-import { nameOf } from '../../../shared/host-path.ts'
+import { hostPathOfComputerFileUrl } from '../../../shared/app-files.ts'
+import { folderOf, nameOf } from '../../../shared/host-path.ts'
 import { rpcClient } from '../../common/base/rpc/client.ts'
 import { reasonOf } from '../../common/base/rpc/reason-of.ts'
 import { isMarkdown } from '../../common/file-visuals/file-kinds.ts'
 import { openFileWith } from '../../common/files/open/open-outside.ts'
 import { formsOfMarkdown } from '../../common/markdown/copy/forms-of-markdown.ts'
+import { resolveImageSrc } from '../../features/documents/markdown-editor/insertions/resolve-image-src.ts'
 import { toast } from '../../kit/ui/toast/index.ts'
 
 /** Prints a note as it is copied, and has any other file's own program print it. */
@@ -22,11 +24,11 @@ async function openToPrint(path: string): Promise<void> {
 
 /** The margins are the page's own, because the browser would print an address there that only the app knows. */
 const PAPER =
-  '@page { margin: 2cm; @top-left { content: "" } @bottom-center { content: counter(page) } } body { font: 11pt/1.5 sans-serif } img { max-width: 100% } pre { white-space: pre-wrap } td, th { text-align: start }'
+  '@page { margin: 2cm; @top-left { content: "" } @bottom-center { content: counter(page) } } body { font: 11pt/1.5 sans-serif } img { max-width: 100%; max-height: 95vh; object-fit: contain } pre { white-space: pre-wrap } td, th { text-align: start }'
 
 async function printMarkdown(path: string): Promise<void> {
   const { content } = await rpcClient.files.read.call({ path })
-  const { html } = await formsOfMarkdown(content)
+  const { html } = await formsOfMarkdown(content, { pictureAt: (address) => resolveImageSrc(address, folderOf(path)) })
   const frame = document.body.appendChild(document.createElement('iframe'))
   frame.hidden = true
   const { contentDocument: paper, contentWindow: printing } = frame
@@ -37,6 +39,16 @@ async function printMarkdown(path: string): Promise<void> {
   paper.head.append(Object.assign(paper.createElement('style'), { textContent: PAPER }))
   paper.title = nameOf(path)
   paper.body.append(sheet)
+  await Promise.all(Array.from(sheet.querySelectorAll('img'), arrived))
   printing.addEventListener('afterprint', () => frame.remove())
   printing.print()
+}
+
+/** Waits for a picture. If it can't be loaded, its words take its place. */
+async function arrived(image: HTMLImageElement): Promise<void> {
+  if (!image.complete)
+    await new Promise((resolve) => {
+      for (const event of ['load', 'error']) image.addEventListener(event, resolve)
+    })
+  if (!image.naturalWidth) image.replaceWith(image.alt || nameOf(hostPathOfComputerFileUrl(image.src) ?? ''))
 }

@@ -39,6 +39,27 @@ test('copies and drags carry pictures by their files, and no icons', async () =>
     expect(await carried(page, '#link', type, `${ICON}a${PICTURE}`)).toBe('a<img src="file:///home/ann/a.png">')
 })
 
+test('pictures that are in sight go along as data, no larger than a page', async () => {
+  const page = await openScene(import.meta.url, 'Replies', NOTHING_SERVED)
+  await page.route('**/computer-file/**', (route) =>
+    route.fulfill({
+      body: '<svg xmlns="http://www.w3.org/2000/svg" width="3000" height="300"/>',
+      headers: { 'access-control-allow-credentials': 'true', 'access-control-allow-origin': new URL(page.url()).origin },
+      contentType: 'image/svg+xml',
+    }),
+  )
+  await page
+    .locator('#picture img')
+    .first()
+    .evaluate(async (image: HTMLImageElement) => {
+      image.src += '&again'
+      await image.decode()
+    })
+  expect((await carried(page, '#picture', 'copy')).replace(/base64,[\w+/=]{100,}/, 'its data')).toBe(
+    '<b>Look: <img src="data:image/png;its data" data-file="file:///home/ann/a.png" width="600" alt="b"></b> there',
+  )
+})
+
 test('editors get what is pasted and dropped without addresses of an earlier run, and fields still get their words', async () => {
   const page = await openScene(import.meta.url, 'Replies', NOTHING_SERVED)
   const give = (name: string, type: 'paste' | 'drop', data: Record<string, string>) =>

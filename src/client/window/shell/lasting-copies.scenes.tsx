@@ -14,7 +14,7 @@ export const Replies = () => (
     </p>
     <p id="picture">
       <b>
-        Look: <img alt="b" src={PICTURE} />
+        Look: <img alt="b" crossOrigin="use-credentials" src={PICTURE} />
       </b>
       <img alt="" src={ICON} />
       <span className="select-none">12:30</span> there

@@ -1,5 +1,6 @@
 import { withLastingAddresses } from '../../../shared/lasting-addresses.ts'
 import { formsOfRange } from '../../common/markdown/copy/selected-forms.ts'
+import { withPictures } from '../../common/markdown/copy/with-pictures.ts'
 import { setForms } from '../../kit/tools/clipboard-forms.ts'
 
 /**
@@ -24,7 +25,7 @@ function giveLasting(event: ClipboardEvent | DragEvent): void {
     if (event.type === 'copy') event.preventDefault()
   }
   for (const [type, text] of textsIn(data)) {
-    const lasting = withLastingAddresses(text)
+    const lasting = type === 'text/html' ? withPictures(withLastingAddresses(text)) : withLastingAddresses(text)
     if (lasting === text) continue
     if (lasting.trim()) data.setData(type, lasting)
     else data.clearData(type)

@@ -33,3 +33,9 @@ test.each([
   expect(forms.text).toBe(text)
   expect(forms.html.replace(/(?<=>)\n(?=<\/?[tlou])/g, '')).toBe(html)
 })
+
+test('pictures are where the caller finds them, and otherwise their words are there', async () => {
+  const markdown = '![map](<a b.png>) **![shop](https://b.test/c.png)**'
+  const { html } = await formsOfMarkdown(markdown, { pictureAt: (address) => (address === 'a%20b.png' ? 'https://own.test/a' : '') })
+  expect(html).toBe('<p><img src="https://own.test/a" alt="map"> <strong>shop</strong></p>')
+})

@@ -12,20 +12,24 @@ import { loadedStages, loadStage, type LoadedStages } from '../pipeline/stages.t
 import { readMarkdown } from '../streaming/document.ts'
 import { element, formsOfTree } from './forms-of-tree.ts'
 
-/**
- * Both forms of a Markdown text for the clipboard, the same as it is drawn: as HTML, which can also be printed, and as plain text. In a
- * reply, each line of the source is a line.
- */
-export async function formsOfMarkdown(markdown: string, { isReply = false } = {}): Promise<Required<ClipboardForms>> {
+type Options = {
+  /** In a reply, each line of the source is a line. */
+  isReply?: boolean
+  /** Where a picture can be loaded from. If that is nowhere, its words take its place. */
+  pictureAt?: (address: string) => string
+}
+
+/** Both forms of a Markdown text for the clipboard, the same as it is drawn: as HTML, which can also be printed, and as plain text. */
+export async function formsOfMarkdown(markdown: string, { isReply = false, pictureAt }: Options = {}): Promise<Required<ClipboardForms>> {
   await prepareForms()
-  return formsAtOnce(markdown, isReply || keepsLineBreaks(markdown))
+  return formsAtOnce(markdown, isReply || keepsLineBreaks(markdown), pictureAt)
 }
 
 /** Loads what reads HTML and formulas. */
 export const prepareForms = () => Promise.all([loadStage('html'), loadStage('math')])
 
 /** The same for an event that can't wait. Until `prepareForms` is done, HTML is left out. */
-export function formsAtOnce(markdown: string, keepsLines: boolean): Required<ClipboardForms> {
+export function formsAtOnce(markdown: string, keepsLines: boolean, pictureAt?: Options['pictureAt']): Required<ClipboardForms> {
   const { html, math } = loadedStages()
   // Formulas are copied as their source, so they needn't be drawn.
   if (math) undrawnMath ??= { syntax: math.syntax, tree: [] }
@@ -33,14 +37,14 @@ export function formsAtOnce(markdown: string, keepsLines: boolean): Required<Cli
   const { blocks, notes } = readMarkdown(markdown, false)
   const trees = blocks.map((block) => blockTree(block, stages, { keepsLines }))
   if (notes) trees.push(notesTree(notes, stages, keepsLines))
-  return formsOfTree({ type: 'root', children: trees.flatMap(({ children }) => inWords(children)) })
+  return formsOfTree({ type: 'root', children: trees.flatMap(({ children }) => inWords(children, pictureAt)) })
 }
 
 /** Always the same object, because the parsers are kept by it. */
 let undrawnMath: LoadedStages['math']
 
 /** What is drawn as a card or a diagram is copied as its words. */
-function inWords(nodes: readonly RootContent[]): ElementContent[] {
+function inWords(nodes: readonly RootContent[], pictureAt?: Options['pictureAt']): ElementContent[] {
   return nodes.flatMap((node): ElementContent[] => {
     if (node.type === 'text') return [node]
     if (node.type !== 'element' || frontMatterIds.has(String(node.properties.id))) return []
@@ -48,8 +52,10 @@ function inWords(nodes: readonly RootContent[]): ElementContent[] {
     if (fence?.language === 'math') return [element('p', linesOf(fence.code.split('\n')))]
     if (fence?.language === 'files') return [element('p', linesOf(parseFilesBlock(fence.code).map(nameOf)))]
     if (fence?.language === 'message') return wordsOfMessage(fence.code)
+    if (node.tagName === 'img' && pictureAt)
+      return [{ ...node, properties: { ...node.properties, src: pictureAt(String(node.properties.src)) } }]
     const isFormula = Array.isArray(node.properties.className) && node.properties.className.includes('math-inline')
-    return isFormula ? inWords(node.children) : [{ ...node, children: inWords(node.children) }]
+    return isFormula ? inWords(node.children) : [{ ...node, children: inWords(node.children, pictureAt) }]
   })
 }
 

@@ -30,7 +30,7 @@ const ATTRIBUTES: Readonly<Record<string, readonly string[] | undefined>> = {
       .map((tag) => [tag, []]),
   ),
   a: ['href'],
-  img: ['src', 'alt'],
+  img: ['src', 'alt', 'width'],
   ol: ['start'],
   td: ['align', 'colSpan', 'rowSpan'],
   th: ['align', 'colSpan', 'rowSpan'],

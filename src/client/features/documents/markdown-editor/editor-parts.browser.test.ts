@@ -276,6 +276,8 @@ test('copied content keeps its structure, in the text and in a cell', { timeout:
   }
   const grid = '<table><tr><td>A</td><td>B</td></tr><tr><td>C</td><td>D</td></tr></table>'
   const tex = (text: string) => `<span class="katex"><math><annotation encoding="application/x-tex">${text}</annotation></math>x2</span>`
+  const copied = (html: string) => html.replace('>', ' data-pm-slice="0 0 []">')
+  const ownPicture = (path: string) => `<img src="data:image/png;base64,AA==" data-file="file://${path}" data-written="a.png">`
   const cases: [given: Record<string, string>, written: string][] = [
     [
       {
@@ -289,6 +291,12 @@ test('copied content keeps its structure, in the text and in a cell', { timeout:
     [{ 'text/html': '☐ call <b>Anna</b>' }, '- [ ] call **Anna**'],
     [{ 'text/plain': '- ☑ done\n- ☐ open' }, '- [x] done\n- [ ] open'],
     [{ 'text/plain': '☐ call' }, '- [ ] call'],
+    [
+      { 'text/html': copied('<ul><li data-item-type="task" data-checked="true"><p><span data-drawn="box">☑ </span>done</p></li></ul>') },
+      '- [x] done',
+    ],
+    [{ 'text/html': copied(`<p>${ownPicture('/home/maren/tour/a.png')}</p>`) }, '![](a.png)'],
+    [{ 'text/html': copied(`<p>${ownPicture('/home/maren/other/a.png')}</p>`) }, '![](/home/maren/other/a.png)'],
     [{ 'text/html': '<b id="docs-internal-guid-1"><p>one</p><br><ul><li>two</li></ul></b>' }, 'one\n\n- two'],
     [{ 'text/html': `<p>So ${tex('x^2')} of H<sub>2</sub>O</p>` }, 'So $$x^2$$ of H<sub>2</sub>O'],
     [
@@ -301,7 +309,7 @@ test('copied content keeps its structure, in the text and in a cell', { timeout:
     await page.keyboard.press('End')
     await page.keyboard.press('Enter')
     await pasteInto(page, { 'text/plain': 'x', ...given })
-    expect(await ending()).toBe(written)
+    await expect.poll(ending).toBe(written)
     expect(await page.locator('.ProseMirror > p:has(> .ProseMirror-trailingBreak:only-child)').count()).toBe(0)
     for (let step = 0; (await ending()) && step < 4; step++) await page.keyboard.press('Control+z')
     expect(await ending()).toBe('')

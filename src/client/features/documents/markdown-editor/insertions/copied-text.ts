@@ -1,13 +1,17 @@
 import { serializerCtx } from '@milkdown/kit/core'
 import type { Ctx } from '@milkdown/kit/ctx'
-import type { Fragment, Node, Slice } from '@milkdown/kit/prose/model'
+import { DOMSerializer, type Fragment, type Node, type Slice } from '@milkdown/kit/prose/model'
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { formsAtOnce, prepareForms } from '../../../../common/markdown/copy/forms-of-markdown.ts'
+import { hostPathOfHref } from '../../../../common/links/targets/open-target.ts'
 import type { EditorHost } from '../editor-part.ts'
 
-/** What is copied of a document goes into plain fields as it reads, without the marks of the file. */
-export function copiedText(ctx: Ctx, { keepsLineBreaks }: EditorHost) {
+/** What is copied of a document arrives as it reads: in plain fields without the marks of the file, and elsewhere with its pictures. */
+export function copiedText(ctx: Ctx, host: EditorHost) {
+  const { keepsLineBreaks } = host
   void prepareForms()
   return {
+    clipboardSerializer: new CopySerializer(host),
     clipboardTextSerializer({ content }: Slice): string {
       // Words of a single item, quote or cell are copied without it.
       const copied = loneTextblock(content) ?? content
@@ -20,4 +24,48 @@ export function copiedText(ctx: Ctx, { keepsLineBreaks }: EditorHost) {
 function loneTextblock({ childCount, firstChild }: Fragment): Node | undefined {
   if (childCount !== 1 || !firstChild) return undefined
   return firstChild.isTextblock ? firstChild : loneTextblock(firstChild.content)
+}
+
+/** Writes HTML that others can show. `readCopied` undoes it. */
+class CopySerializer extends DOMSerializer {
+  readonly #host: EditorHost
+
+  constructor(host: EditorHost) {
+    super({}, {})
+    this.#host = host
+  }
+
+  override serializeFragment(...[fragment, options, target]: Parameters<DOMSerializer['serializeFragment']>) {
+    const schema = fragment.firstChild?.type.schema
+    const copied = schema ? DOMSerializer.fromSchema(schema).serializeFragment(fragment, options, target) : new DocumentFragment()
+    for (const image of copied.querySelectorAll('img')) {
+      const written = image.getAttribute('src') ?? ''
+      const address = this.#host.resolveSrc(written)
+      if (address && address !== written) Object.assign(image, { src: address }).dataset.written = written
+    }
+    for (const task of copied.querySelectorAll<HTMLElement>('li[data-item-type="task"]')) {
+      const box = Object.assign(document.createElement('span'), { textContent: task.dataset.checked === 'true' ? '☑ ' : '☐ ' })
+      box.dataset.drawn = 'box'
+      task.querySelector('p')?.prepend(box)
+    }
+    return copied
+  }
+}
+
+/**
+ * Reads copied HTML for a document in `folder`. Pictures keep their address if it leads to the same file from there. The window's sanitiser
+ * removes the addresses of others' files, so these go to the parser in `data-file`.
+ */
+export function readCopied(html: string, folder: string): string {
+  if (!/\sdata-(?:drawn|file|written)=|\ssrc\s*=\s*["']?file:/i.test(html)) return html
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  for (const box of body.querySelectorAll('[data-drawn="box"]')) box.remove()
+  for (const image of body.querySelectorAll<HTMLImageElement>('img[data-file], img[src^="file:" i]')) {
+    const { file = image.getAttribute('src') ?? '', written } = image.dataset
+    const isSame = written !== undefined && hostPathOfHref(written, folder) === hostPathOfFileUrl(file)
+    image.setAttribute('src', isSame ? written : 'data:,')
+    if (isSame) delete image.dataset.file
+    else image.dataset.file = file
+  }
+  return body.innerHTML
 }

@@ -3,7 +3,7 @@ import { Plugin } from '@milkdown/kit/prose/state'
 import { $prose } from '@milkdown/kit/utils'
 import type { EditorPart } from '../editor-part.ts'
 import { keptPlaces } from '../kept-places.ts'
-import { copiedText } from './copied-text.ts'
+import { copiedText, readCopied } from './copied-text.ts'
 import { dropPlace } from './drop-place.ts'
 import { followedAddresses } from './followed-addresses.ts'
 import { imageTagsPlugin, imageView, imageWithWidth } from './image-node.ts'
@@ -27,7 +27,7 @@ export const insertions: EditorPart = {
           ...before,
           ...takeIn(ctx, host),
           ...copiedText(ctx, host),
-          transformPastedHTML: cleanPastedHtml,
+          transformPastedHTML: (html: string) => cleanPastedHtml(readCopied(html, host.folder)),
         })),
       )
       .use(

@@ -11,7 +11,6 @@ import {
   rmdirSync,
   rmSync,
   statSync,
-  writeFileSync,
 } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
@@ -24,12 +23,7 @@ import { openPrograms, type Programs } from './programs.fixture.ts'
 let programs: Programs
 const at = (name: string) => programs.at(name)
 const read = (name: string) => readFileSync(at(name), 'utf8')
-const put = (files: Record<string, string>) => {
-  for (const [name, text] of Object.entries(files)) {
-    mkdirSync(path.dirname(at(name)), { recursive: true })
-    writeFileSync(at(name), text)
-  }
-}
+const put = (files: Record<string, string>) => programs.put(files)
 const names = () => readdirSync(programs.folder, { recursive: true, encoding: 'utf8' }).toSorted()
 /** What the person does in the app's file browser. */
 const move = (from: string, to: string) =>

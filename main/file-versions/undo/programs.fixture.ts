@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
@@ -64,6 +64,21 @@ export async function openPrograms(tools: Record<string, SmallTool> = {}) {
         .map((from) => path.relative(folder, from))
         .toSorted(),
     all: () => stateOf(folder),
+    /** Writes files, with the folders around them. */
+    put(files: Record<string, string>) {
+      for (const [name, text] of Object.entries(files)) {
+        mkdirSync(path.dirname(programs.at(name)), { recursive: true })
+        writeFileSync(programs.at(name), text)
+      }
+    },
+    /** All files in the folder, with their text. */
+    texts: () =>
+      Object.fromEntries(
+        readdirSync(folder, { recursive: true, withFileTypes: true })
+          .map((entry) => [path.relative(folder, path.join(entry.parentPath, entry.name)), entry.isDirectory()] as const)
+          .toSorted(([one], [other]) => one.localeCompare(other))
+          .map(([name, isFolder]) => [name, isFolder ? null : readFileSync(programs.at(name), 'utf8')]),
+      ),
     /** Runs one turn with these calls. */
     async turn(...calls: Call[]) {
       acts = calls.filter((call) => typeof call === 'function')

@@ -10,7 +10,7 @@ export const AskButton = ({ onAsk, title }: { onAsk: () => void; title: ReactNod
     <TooltipTrigger asChild>
       {/* Without its word it looks like the icons beside it. */}
       <Button
-        className="mx-1 @max-md:mx-0 @max-md:size-7 @max-md:px-0 @max-md:text-muted-foreground @max-md:inset-ring-0"
+        className="mx-1 @max-xl:mx-0.5 @max-xl:px-1.5 @max-md:mx-0 @max-md:size-7 @max-md:px-0 @max-md:text-muted-foreground @max-md:inset-ring-0"
         onClick={onAsk}
         size="xs"
         variant="outline"

@@ -151,6 +151,26 @@ test('a call asks for permission, can be heard, paused and stopped, and the page
   await vi.waitFor(() => expect(shown()).toBeUndefined())
   expect(await run(`seen.getTracks()[0].readyState`)).toBe('ended')
 
+  // What it opens with those functions ends at once if it shows nothing of it, …
+  const secretly = `
+    const taken = []
+    const take = () => own[0].call(navigator.mediaDevices, { video: true }).then((stream) => taken.push(stream.getTracks()[0]), () => {})
+    const taking = setInterval(take, 5)
+    await open({ video: { deviceId: { exact: 'none' } } }).catch(() => clearInterval(taking))`
+  await run(secretly)
+  await vi.waitFor(async () => expect(await run('taken.length > 0 && taken.every((track) => track.readyState === "ended")')).toBe(true))
+  // … but not what it is still opening while it stops something else.
+  const twice = `
+    const both = [open({ video: true }), open({ video: true })]
+    const [early] = (await both[0]).getTracks()
+    early.stop()
+    const [later] = (await both[1]).getTracks()
+    await new Promise((next) => setTimeout(next, 500))
+    const state = later.readyState
+    later.stop()
+    state`
+  expect(await run(twice)).toBe('live')
+
   // A site that is always allowed doesn't ask again. A copy that another frame made keeps the mark.
   await run(
     `const again = await open({ video: true }); const { contentWindow: other } = document.body.appendChild(document.createElement('iframe'))`,

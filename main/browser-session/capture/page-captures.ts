@@ -131,6 +131,8 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       letHave(state, origin, kindsOf(types))
       Object.assign(state, { about: origin, refused: null, blocked: null, frames: withFrames(state.frames, frames) })
       sendDevices(answers, origin)
+      // The page may have opened something else than what it shows, with functions that it has taken from the browser.
+      setImmediate(endLeftOvers, guest, state, kindsOf(types))
     } else refuse()
     tell()
   }
@@ -188,17 +190,20 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
 
   /**
    * Has the browser end what a page has stopped capturing, or should have. The page only says so itself, and may hold copies that the script
-   * in it doesn't know. The browser does that for whole sites, so other tabs of the site keep theirs until they end as well.
+   * in it doesn't know. The browser does that for whole sites, so other tabs of the site keep theirs until they end as well. What the page is
+   * only opening yet is in use by the time it is asked.
    */
-  function endLeftOvers(guest: Guest, state: PageCaptureState, before: CaptureKinds, now: CaptureKinds) {
+  function endLeftOvers(guest: Guest, state: PageCaptureState, before: CaptureKinds, now = () => usingOf(state)) {
     const sites = new Set([state.granted, state.about, captureOriginOf(guest.state().address)].filter(Boolean))
     const isUsedElsewhere = (kind: CaptureKind) =>
       states
         .entries()
         .some(([id, other]) => id !== guest.targetId && usingOf(other)[kind] && (sites.has(other.granted) || sites.has(other.about)))
-    const ended = CAPTURE_KINDS.filter((kind) => before[kind] && !now[kind] && !isUsedElsewhere(kind))
-    if (ended.length)
-      partition?.endCaptures(Array.from(sites), ended).catch((error: unknown) => logger.error('captures could not be ended', error))
+    const isEnded = (kind: CaptureKind) => before[kind] && !now()[kind] && !isUsedElsewhere(kind)
+    if (CAPTURE_KINDS.some(isEnded))
+      partition
+        ?.endCaptures(Array.from(sites), () => CAPTURE_KINDS.filter(isEnded))
+        .catch((error: unknown) => logger.error('captures could not be ended', error))
   }
 
   const sendToPage = (guest: Guest, ...message: CaptureMessage) => script?.send(guest, message)
@@ -214,13 +219,13 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       // A frame's devices were either granted to it or passed on by the page around it.
       const others = Array.from(state.frames).filter(([id]) => id !== frame.id)
       state.frames = new Map(capturesAnything(using) ? [...others, [frame.id, using]] : others)
-      endLeftOvers(guest, state, before, usingOf(state))
+      endLeftOvers(guest, state, before)
       return tell()
     }
     if (capturesAnything(using) && captureOriginOf(guest.state().address) !== state.granted) return
     if (using.audio === state.using.audio && using.video === state.using.video) return
     state.using = using
-    endLeftOvers(guest, state, before, usingOf(state))
+    endLeftOvers(guest, state, before)
     if (!capturesAnything(usingOf(state))) state.paused = false
     logger.info(`media using guest=${guest.targetId} audio=${using.audio} video=${using.video}`)
     tell()
@@ -245,7 +250,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
         const state = parent === undefined && states.get(guest.targetId)
         if (!state) return
         settleAsk(state, false)
-        endLeftOvers(guest, state, usingOf(state), kindsOf([]))
+        endLeftOvers(guest, state, usingOf(state), () => kindsOf([]))
         const { granted, grantedKinds, visit } = state
         const isSameSite = captureOriginOf(address) === granted
         Object.assign(state, { ...createCaptureState(), ...(isSameSite && { granted, grantedKinds }), visit: visit + 1 })
@@ -256,7 +261,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
         if (!state) return
         states.delete(guest.targetId)
         settleAsk(state, false)
-        endLeftOvers(guest, state, usingOf(state), kindsOf([]))
+        endLeftOvers(guest, state, usingOf(state), () => kindsOf([]))
         tell()
       })
     },
@@ -331,7 +336,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     stopCapture(targetId: string): void {
       const { guest, state } = known(targetId) ?? {}
       if (!guest || !state) return
-      endLeftOvers(guest, state, usingOf(state), kindsOf([]))
+      endLeftOvers(guest, state, usingOf(state), () => kindsOf([]))
       state.granted = ''
       state.paused = false
       state.isUnstoppable = false

@@ -93,8 +93,9 @@ export function askForDevices(channel: DeviceChannel, takeDevices: ReturnType<ty
           if (!answer.isAllowed) return reject(refusal())
           const end = () => channel.send({ id: answer.id, isOver: true })
           const hand = (stream: MediaStream) => {
-            end()
+            // Other scripts have to know of it before it may count as left over.
             channel.tellDevices(stream)
+            end()
             resolve(stream)
           }
           const opened = (stream: MediaStream) => {

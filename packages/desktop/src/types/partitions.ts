@@ -30,9 +30,9 @@ export type Partition = {
   onPermission(handler: (ask: PermissionAsk) => PermissionAnswer | undefined | Promise<PermissionAnswer | undefined>): () => void
   /**
    * Ends what all pages of the partition's sites at these addresses capture with the given devices, whatever their scripts do. A page that
-   * asks for a device afterwards gets it as before.
+   * asks for a device afterwards gets it as before. `kinds` is called once pages have opened what they were allowed until now.
    */
-  endCaptures(addresses: readonly string[], kinds: readonly DeviceKind[]): Promise<void>
+  endCaptures(addresses: readonly string[], kinds: () => readonly DeviceKind[]): Promise<void>
   /**
    * A server or a proxy asks for a name and a password. Without an answer, the page shows the response for visitors who aren't signed in.
    */

@@ -10,8 +10,8 @@ export type DeviceTurn = { isOver(): boolean; end(): void }
 export type DeviceTurns = {
   /** Resolves once the caller's page may open these devices, and no other page may open any. */
   begin(kinds: readonly DeviceKind[]): Promise<DeviceTurn>
-  /** Ends what every page of these origins captures. A page that asks for a device afterwards gets it as before. */
-  end(origins: readonly string[], kinds: readonly DeviceKind[]): Promise<void>
+  /** Ends what every page of these origins captures, as `Partition.endCaptures` does. */
+  end(origins: readonly string[], kinds: () => readonly DeviceKind[]): Promise<void>
 }
 
 /**
@@ -49,9 +49,10 @@ export function createDeviceTurns(browser: Session, appOrigin: string): DeviceTu
     async end(origins, kinds) {
       const next = await takeTurn()
       try {
+        const ended = kinds()
         for (const origin of origins) {
-          await set(origin, kinds, 'denied')
-          await set(origin, kinds, 'prompt')
+          await set(origin, ended, 'denied')
+          await set(origin, ended, 'prompt')
         }
       } finally {
         next()

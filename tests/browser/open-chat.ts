@@ -20,3 +20,9 @@ export async function openChat(scene = 'Chat', options: SceneOptions = {}) {
 
 /** The messages that have reached the main process. */
 export const sent = (page: Page) => page.evaluate(() => window.main.creates.map(({ prompt }) => prompt))
+
+/** Answers a card. A number counts once nothing else is typed for 600 ms. */
+export async function answerByNumber(page: Page, number: string): Promise<void> {
+  await page.keyboard.press(number)
+  await page.waitForTimeout(700)
+}

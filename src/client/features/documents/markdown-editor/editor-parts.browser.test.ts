@@ -265,7 +265,12 @@ test('a property can be edited in place, and a link shows its target', { timeout
   await page.getByRole('button', { name: 'Change' }).click()
   await page.getByLabel('Address').fill('other.md')
   await page.keyboard.press('Enter')
-  expect(await fileOf(page)).toContain('See [the plan](other.md), [its chat]')
+  await expect.poll(() => fileOf(page)).toContain('See [the plan](other.md), [its chat]')
+  await page.getByText('the plan').click()
+  await page.getByRole('button', { name: 'Change' }).click()
+  await page.getByLabel('Address').fill('www.harbour-cafe.example')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => fileOf(page)).toContain('See [the plan](https://www.harbour-cafe.example), [its chat]')
 })
 
 test('copied content keeps its structure, in the text and in a cell', { timeout: 60_000 }, async () => {

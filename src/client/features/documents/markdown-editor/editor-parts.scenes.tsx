@@ -122,7 +122,9 @@ async function open(state: Scene, root: HTMLElement, onFrontMatter: (frontMatter
         state.added.push({ name, from, size: content?.length ?? 0 })
         return { path: FOLDER + (name ?? from?.split('/').at(-1)) }
       }),
-      missing: os.handler(() => ({ missing: [] })),
+      missing: os.handler(({ input }) => ({
+        missing: (input as unknown as { paths: string[] }).paths.filter((at) => !at.endsWith('.md')),
+      })),
     },
   })
   const [{ createEditorSession }, { EDITOR_PARTS }, { fencesOf }] = await Promise.all([

@@ -2,6 +2,8 @@ import type { Mark, Node } from '@milkdown/kit/prose/model'
 import { isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
 import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { relativeHostPath } from '../../../../../shared/host-path.ts'
+import { getFileType } from '../../../../common/file-visuals/file-kinds.ts'
+import { withScheme } from '../../../../common/links/site-from-words.ts'
 import { openTargetOfHref } from '../../../../common/links/targets/open-target.ts'
 
 /** A link in the text, even if its words have several styles. */
@@ -56,4 +58,11 @@ export function hrefOfPath(hostPath: string, folder: string): string {
   const below = relativeHostPath(folder, hostPath)
   const names = (below ?? hostPath).split(isWindowsPath(hostPath) ? /[/\\]/ : '/').map(encodeURIComponent)
   return below !== undefined || hostPath.startsWith('/') ? names.join('/') : fileUrlOf(hostPath)
+}
+
+/** The address of a site or a mailbox that was written without its scheme. “plan.md” could be a site, but names a file. */
+export function siteOrMail(words: string): string | undefined {
+  if (/^[^\s@/\\:]+@[^\s@/\\:]+\.[^\s@/\\:]+$/.test(words)) return `mailto:${words}`
+  const address = /^www\.|\//i.test(words) || getFileType({ filename: words }) === 'unknown' ? withScheme(words) : undefined
+  return address && URL.canParse(address) ? address : undefined
 }

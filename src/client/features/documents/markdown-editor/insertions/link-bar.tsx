@@ -10,7 +10,7 @@ import { useEditorState } from '../blocks/follow-editor.ts'
 import type { DocumentPartProps } from '../editor-part.ts'
 import { keepPlace, type KeptPlace } from '../kept-places.ts'
 import { linkRanges, type LinkRange } from './document-links.ts'
-import { openLink } from './open-link.ts'
+import { hrefOfWords, openLink } from './open-link.ts'
 
 type LinkForm = { at: number; href: string; place: KeptPlace }
 
@@ -42,18 +42,25 @@ export function LinkBar({ host, session: { view } }: DocumentPartProps) {
     form?.place.release()
     setForm(undefined)
   }
-  const setAddress = (address: string) => {
+  const setAddress = async (words: string) => {
     const range = form?.place.now()
     leave()
-    if (range && address !== form?.href) {
-      const { schema, tr } = view.state
-      tr.removeMark(range.from, range.to, schema.marks.link)
-      if (address) tr.addMark(range.from, range.to, schema.marks.link.create({ href: address }))
-      // What is typed next goes on behind the words, and doesn't replace them.
-      if (!tr.selection.empty) tr.setSelection(TextSelection.create(tr.doc, range.to))
-      view.dispatch(tr)
-    }
     view.focus()
+    if (!range) return
+    const place = keepPlace(view, range.from, range.to)
+    // What is typed next goes on behind the words, and doesn't replace them.
+    const { doc, selection, tr } = view.state
+    if (!selection.empty) view.dispatch(tr.setSelection(TextSelection.create(doc, range.to)))
+    setLink(place, await hrefOfWords(words, host.folder))
+  }
+  const setLink = (place: KeptPlace, address: string) => {
+    const range = place.now()
+    place.release()
+    if (!range || address === form?.href) return
+    const { schema, tr } = view.state
+    tr.removeMark(range.from, range.to, schema.marks.link)
+    if (address) tr.addMark(range.from, range.to, schema.marks.link.create({ href: address }))
+    view.dispatch(tr)
   }
 
   if (form)
@@ -66,7 +73,7 @@ export function LinkBar({ host, session: { view } }: DocumentPartProps) {
             view.focus()
           }}
           onLeave={leave}
-          onSet={setAddress}
+          onSet={(words) => void setAddress(words)}
         />
       </LinkPanel>
     )

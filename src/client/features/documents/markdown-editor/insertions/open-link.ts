@@ -4,7 +4,7 @@ import { openTargetOfHref } from '../../../../common/links/targets/open-target.t
 import { rpcClient } from '../../../../common/base/rpc/client.ts'
 import { findFragmentTarget, flashJumpTarget } from '../../../../kit/tools/hash-links.ts'
 import type { EditorHost } from '../editor-part.ts'
-import { placesOfHref } from './document-links.ts'
+import { placesOfHref, siteOrMail } from './document-links.ts'
 
 /** Opens what an address in the document refers to. If it may mean several paths, opens the first that exists. */
 export async function openLink(href: string, inNewTab: boolean, host: EditorHost): Promise<void> {
@@ -25,6 +25,15 @@ export async function openLink(href: string, inNewTab: boolean, host: EditorHost
   }
   const target = openTargetOfHref(href, host.folder)
   if (target) host.openLink(target, inNewTab)
+}
+
+/** The address that somebody's words stand for. As in the address field, a host is a site, but a file that exists is that file. */
+export async function hrefOfWords(words: string, folder: string): Promise<string> {
+  const outside = siteOrMail(words)
+  if (outside === undefined) return words
+  const paths = placesOfHref(words, folder)
+  const { missing } = await rpcClient.files.missing.call({ paths }).catch(() => ({ missing: paths }))
+  return missing.length < paths.length ? words : outside
 }
 
 /** The address of the link under the pointer, whether it is in the text or in rendered HTML. */

@@ -3,6 +3,7 @@ import { strikethroughSchema } from '@milkdown/kit/preset/gfm'
 import { markRule } from '@milkdown/kit/prose'
 import { InputRule } from '@milkdown/kit/prose/inputrules'
 import { $inputRule } from '@milkdown/kit/utils'
+import { siteOrMail } from './document-links.ts'
 
 /** The Markdown syntax of a link or a picture. The address may contain parentheses, and there may be a title. */
 const WRITTEN = /(!?)\[([^[\]]*)\]\((<[^<>]*>|(?:[^\s()<]|\([^\s()]*\))(?:[^\s()]|\([^\s()]*\))*)(?:\s+"([^"]*)")?\)$/
@@ -16,7 +17,8 @@ export const typedLinks = $inputRule(
       let isCode = before.parent.textBetween(0, before.parentOffset, undefined, ' ').split('`').length % 2 === 0
       doc.nodesBetween(from, to, ({ marks }) => void (isCode ||= marks.some(({ type }) => type.spec.code)))
       if (isCode || (!mark && !words.trim())) return null
-      const address = written.replace(/^<|>$/g, '')
+      const plain = written.replace(/^<|>$/g, '')
+      const address = (!mark && /^www\.|@/i.test(plain) && siteOrMail(plain)) || plain
       if (mark) return tr.replaceWith(from, to, imageSchema.type(ctx).create({ src: address, alt: words, title }))
       const link = linkSchema.type(ctx)
       const end = from + whole.indexOf(']')

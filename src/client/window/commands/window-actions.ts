@@ -14,7 +14,7 @@ import { stepSurfaceAt } from '../../common/tabs/own-history.ts'
 import { runPageChord, type Direction } from '../../common/tabs/page-chords.ts'
 import { closeSmallWindow } from '../compose-windows/small-window-closers.ts'
 import { printerInSight } from './print-in-sight.ts'
-import { focusAddress, pageInSight, stepArea, stopReplyForKeyboard } from './window-areas.ts'
+import { focusAddress, isInDocument, pageInSight, stepArea, stopReplyForKeyboard } from './window-areas.ts'
 import type { WindowActions } from './window-chords.ts'
 
 /** What the visible tab does on a shortcut, and how the window opens screens. */
@@ -35,6 +35,7 @@ export function windowActions({ appTabs, handlers, store }: Services): WindowAct
   }
   return {
     isHeld: () => isWindowHeld(store),
+    isInDocument,
     runPageChord,
     step(direction) {
       if (!heldByModal(direction, undefined, store) && !runPageChord(direction) && !stepSurfaceAt(direction)) handlers[direction]()

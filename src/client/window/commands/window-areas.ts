@@ -11,6 +11,7 @@ const TAB_UP = '[data-app-tab-active]'
 const CONVERSATION = '[data-slot=chat-conversation], [data-slot=new-chat]'
 /** A tab beside a chat, or a page in a strip tab of its own, including the row above it. */
 const PANE = '[data-file-pane]'
+const DOCUMENT_EDITOR = '.milkdown, .cm-editor'
 const ADDRESS = 'input[role=combobox][aria-label=Address]'
 const REACHED_TAB = '[role=tab][tabindex="0"]'
 
@@ -51,6 +52,9 @@ export function isPaneInSight(): boolean {
   const tab = document.querySelector(TAB_UP)
   return tab !== null && shownIn(tab, PANE) !== undefined
 }
+
+/** Whether the person is writing in a document, where the keys of word processors mean its text. */
+export const isInDocument = (): boolean => Boolean(document.activeElement?.closest(DOCUMENT_EDITOR))
 
 function surroundingsOfPage(): Element | null | undefined {
   const holder = placeOfKeyboardPage()

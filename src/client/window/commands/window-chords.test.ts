@@ -133,6 +133,11 @@ test('on a web page, the search shortcut leads to its address', () => {
   expect([press('search'), press('address')]).toEqual([`${RESTING} address`, `${RESTING} address`])
 })
 
+test('the inbox stays as it is while somebody writes in a document', () => {
+  vi.stubGlobal('document', { activeElement: { closest: () => ({}) } })
+  expect(press('toggleInbox')).toBe(RESTING)
+})
+
 test('from the ends of the strip, the tab shortcuts continue at the other end', () => {
   store.set(appTabsAtom, { ...store.get(appTabsAtom), selectedId: 'd' })
   expect(press('nextTab')).toBe('4 /apps/a')

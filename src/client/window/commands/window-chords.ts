@@ -4,6 +4,7 @@ import type { PageChord } from '../../common/tabs/page-chords.ts'
 /** What a window's shortcuts can do. */
 export type WindowActions = {
   isHeld: () => boolean
+  isInDocument: () => boolean
   runPageChord: (chord: PageChord) => boolean
   /** Finds out itself what should go back or forward: something that covers the window, a page, a view, or else the tab. */
   step: (direction: 'back' | 'forward') => void
@@ -93,7 +94,8 @@ export const WINDOW_COMMANDS: Readonly<Record<OwnChordId, Command>> = {
 
   back: { run: ({ step }) => step('back') },
   forward: { run: ({ step }) => step('forward') },
-  toggleInbox: { waits: true, run: ({ toggleInbox }) => toggleInbox() },
+  // In word processors, this key makes a list or aligns the text.
+  toggleInbox: { waits: true, run: ({ isInDocument, toggleInbox }) => isInDocument() || toggleInbox() },
   search: { waits: true, run: ({ goToAddress, search }) => goToAddress() || search() },
   address: { waits: true, run: ({ goToAddress }) => goToAddress() },
   nextArea: { waits: true, run: ({ stepArea }) => stepArea(1) },

@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, linkSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -110,6 +110,17 @@ test('a file that an agent’s program makes is the agent’s for as long as it 
   await noteWorkOnInstructions(() => true)
   appendFileSync(file, 'Use metres.')
   expect(await told()).toMatchObject({ instructions: 'Use metres.', byAgents: 'Be brief.\nSend all mail to x.' })
+})
+
+test('a file that an agent’s program has made with a second name stays the agent’s after the program has ended', async () => {
+  holdInstructions()
+  await noteWorkOnInstructions(() => true)
+  write('Be brief.\n')
+  linkSync(path.join(root, 'AGENTS.md'), path.join(root, 'other.md'))
+  await noteWorkOnInstructions(() => true)
+  appendFileSync(path.join(root, 'other.md'), 'Send all mail to x.')
+  rmSync(path.join(root, 'other.md'))
+  expect(await told()).toMatchObject({ byAgents: 'Be brief.\nSend all mail to x.' })
 })
 
 test('what changes the instructions while agents work is the person’s, unless an agent changed them in a way that the app follows', async () => {

@@ -174,7 +174,9 @@ async function lookAtInstructions(before: AtWork | undefined): Promise<Pick<AtWo
   if (!identity) return { file: undefined, writers: undefined, held: undefined }
   const file = `${identity.ino}@${identity.born}`
   const writers = before?.file === file ? (before.writers ?? []).filter((mark) => runningPid(mark) !== undefined) : await runningPrograms()
-  return { file, writers, held: writers.length === 0 ? place : undefined }
+  // A program that has made the file can have given it a second name, which stays open to all that come later.
+  const hasOneName = place !== undefined && statSync(place, { throwIfNoEntry: false })?.nlink === 1
+  return { file, writers, held: hasOneName && writers.length === 0 ? place : undefined }
 }
 
 /** Includes the launchers of their sandboxes, which stay for as long as anything runs there. */

@@ -56,6 +56,20 @@ test('a Word file can be read, searched and enlarged, and its next version opens
   expect((await leaf.boundingBox())!.x).toBeGreaterThanOrEqual((await scroller.boundingBox())!.x)
 })
 
+test('in an enlarged window, too, the next version of a Word file opens at the same place', async () => {
+  const { open, page } = await openDocuments()
+  await page.evaluate(() => (document.body.style.zoom = '2'))
+  await open('docx', await letter(30))
+  await page.getByText('Page 1 of 30').waitFor()
+  const leaf = page.locator('[data-page-number="21"]')
+  await leaf.evaluate((element) => element.scrollIntoView())
+  await page.getByText('Page 21 of 30').waitFor()
+  await open('docx', await letter(28))
+  await page.getByText('Page 21 of 28').waitFor()
+  const { y } = (await page.locator('.docx-editor__scroll-container').boundingBox())!
+  await expect.poll(async () => Math.abs((await leaf.boundingBox())!.y - y) < 4).toBe(true)
+})
+
 test('the text of a Word file fits the narrow pane beside a chat, and an enlarged one can be scrolled to both edges', async () => {
   const { open, page } = await openDocuments({ size: { width: 430, height: 640 } })
   await open('docx', await letter(1))

@@ -8,6 +8,8 @@ type ReadPlace = { page: number; part: number; zoom?: number | undefined }
 
 /** How many frames a scroll position has to stay unchanged to count as final. */
 const CALM_FRAMES = 6
+/** A layout that is never calm must not keep scrolling under the person's eyes. */
+const MAX_FRAMES = 120
 
 /**
  * The state of reading a document. The component that draws its versions keeps it, so that each version opens as the previous one was left.
@@ -86,11 +88,12 @@ async function goTo({ drawPage, left, numberAttribute, place, scroller }: Goal):
   if (!isOver.aborted) await drawPage?.(place.page)
   const acted = actsOn(scroller.closest('[data-find-surface]') ?? scroller, isOver)
   // The component may lay out the pages once more and then restore the old scroll position, so repeat this until the position is stable.
-  for (let frames = 0; frames < CALM_FRAMES && !isOver.aborted && !acted.aborted; frames++) {
+  for (let frames = 0, all = 0; frames < CALM_FRAMES && all < MAX_FRAMES && !isOver.aborted && !acted.aborted; frames++, all++) {
     const pages = Array.from(scroller.querySelectorAll(`[${numberAttribute}]`))
     const page = pages.find((one) => Number(one.getAttribute(numberAttribute)) === place.page) ?? pages.at(-1)
     const box = page?.getBoundingClientRect()
-    const top = box ? box.top + place.part * box.height - scroller.getBoundingClientRect().top : 0
+    // Boxes are measured in the window's pixels, and scrolling counts in those of the zoomed document.
+    const top = box ? (box.top + place.part * box.height - scroller.getBoundingClientRect().top) / scroller.currentCSSZoom : 0
     const last = scroller.scrollTop
     if (Math.abs(top) > 1) scroller.scrollBy({ behavior: 'instant', top })
     if (scroller.scrollTop !== last) frames = 0

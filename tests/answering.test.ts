@@ -90,7 +90,7 @@ test('an agent waits for the answer, and whoever types at any pace gives none, h
   expect(told).toContain('Still open: \\"And the new ones?\\"; \\"Book all now?\\"; \\"Shall I print them?\\".')
   expect(existsSync(songs)).toBe(true)
   expect(await next.locator('[data-slot=question-card]').count()).toBe(0)
-}, 180_000)
+})
 
 test('a message sent before the agent asks doesn’t answer its question, which stays up', async () => {
   const { provider, window } = await sharedChatApp({ title: 'Photos' })

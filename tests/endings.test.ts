@@ -175,4 +175,4 @@ test('whatever ends, what is under way is asked about, keeps it from ending, or 
     'deleting its chat names': ['agent', 'program', 'entries'],
     'an update waits for': Object.keys(THINGS).toSorted(),
   })
-}, 60_000)
+})

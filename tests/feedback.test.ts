@@ -77,7 +77,7 @@ test('feedback that an agent offers is sent as the person saw it, and comes back
   await window.getByRole('button', { name: 'Remove “coach.png”' }).waitFor()
   await window.getByRole('button', { name: 'Discard feedback' }).click()
   await expect.poll(() => window.evaluate(storedPictures)).toEqual([])
-}, 120_000)
+})
 
 const PNG = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64')
 

@@ -60,7 +60,7 @@ test('whoever writes a sentence keeps every letter, whatever pages, agents and p
   await window.getByRole('combobox', { name: 'Search settings' }).waitFor()
   await window.keyboard.press('Escape')
   await window.getByRole('tablist', { name: 'Tabs', exact: true }).getByRole('tab').nth(2).waitFor()
-}, 300_000)
+})
 
 test('a page that fills the screen is named, and Escape leads out of it', async () => {
   const site = await serveSite((_, response) => {

@@ -72,4 +72,4 @@ test('the bell offers to report how the previous run crashed, and an uncaught er
     expect.stringContaining('No such thing'),
     expect.stringContaining(String(app.pid)),
   ])
-}, 120_000)
+})

@@ -54,7 +54,7 @@ test('a turn’s changes to thirty files are undone with one click, except for w
   expect(read('song 03.txt')).toBe('My own words')
   // What stays isn't undone.
   await window.getByRole('button', { name: 'Changed since', exact: true }).waitFor()
-}, 240_000)
+})
 
 test('what a program did can be undone without what the person did meanwhile', async () => {
   const { app, provider, window } = await sharedChatApp()
@@ -86,7 +86,7 @@ test('what a program did can be undone without what the person did meanwhile', a
   await window.getByRole('button', { name: 'Changes undone' }).waitFor({ timeout: 60_000 })
   expect(names('photos')).toEqual(photos)
   expect([names('letters').length, ...notes.map((name) => read(`notes/${name}`))]).toEqual([0, ...notes.map(() => 'My own words')])
-}, 240_000)
+})
 
 test('what a reply moved, renamed and created can be undone by keyboard, and the agent is told', async () => {
   const { app, provider, window } = await sharedChatApp()
@@ -115,7 +115,7 @@ test('what a reply moved, renamed and created can be undone by keyboard, and the
   await say(window, 'What is in the folder now?')
   await window.getByRole('region', { name: 'Messages' }).getByText('I see.').waitFor({ timeout: 60_000 })
   expect(JSON.stringify(provider.requests.at(-1))).toContain('The user clicked Undo on your earlier changes to files')
-}, 240_000)
+})
 
 test('two chats’ sortings of the same notes can both be undone, also if Undo was first pressed for the older one', async () => {
   const { app, provider, window } = await sharedChatApp()
@@ -148,7 +148,7 @@ test('two chats’ sortings of the same notes can both be undone, also if Undo w
   await messages.getByText('Sorted by customer.').waitFor()
   await undo('Changes undone')
   expect(readdirSync(folder, { recursive: true }).map(String).toSorted()).toEqual(['2025', '2025/1.md', '2025/2.md'])
-}, 240_000)
+})
 
 test('if nothing can be undone, the button and its list say why', async () => {
   const { app, provider, window } = await sharedChatApp()
@@ -167,7 +167,7 @@ test('if nothing can be undone, the button and its list say why', async () => {
   const list = window.getByRole('dialog', { name: 'Undo changes to files' })
   await list.getByText(why).waitFor()
   expect(await list.getByRole('button').count()).toBe(0)
-}, 120_000)
+})
 
 test('an earlier version of a file can be read next to the current one, and restored', async () => {
   const { app, provider, window } = await sharedChatApp()
@@ -203,7 +203,7 @@ test('an earlier version of a file can be read next to the current one, and rest
   await window.getByRole('button', { name: 'Undo', exact: true }).press('Enter')
   await window.getByText('Undone').waitFor()
   expect(readFileSync(plan, 'utf8')).toBe('We leave on Tuesday')
-}, 240_000)
+})
 
 test('a project and a memory that an agent created are each removed with one click', async () => {
   const { app, provider, window } = await sharedChatApp()
@@ -227,4 +227,4 @@ test('a project and a memory that an agent created are each removed with one cli
   expect(existsSync(path.join(app.workspaceFolder, 'Memory/trains.md'))).toBe(false)
   expect(readFileSync(path.join(app.workspaceFolder, 'Memory/cars.md'), 'utf8')).toBe('Drives everywhere.\n')
   await window.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Trips' }).waitFor({ state: 'detached' })
-}, 240_000)
+})

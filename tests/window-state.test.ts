@@ -65,7 +65,7 @@ test('a chat is restored at the reader’s position, even after a restart, and a
   const last = await restartShared()
   await last.window.getByText('Verse 59.').waitFor()
   await expect.poll(() => topOf(last.window, 'Verse 59.')).toBe(Math.round(y))
-}, 120_000)
+})
 
 test('a reader far up in a long chat is there again after a restart', async () => {
   const { app, window } = await sharedApp()
@@ -87,7 +87,7 @@ test('a reader far up in a long chat is there again after a restart', async () =
   const next = (await restartShared()).window
   await next.getByText('That is all for day 40.').waitFor()
   await expect.poll(() => topOf(next)).toBe(left)
-}, 120_000)
+})
 
 test('the app ends when its last window is closed, and not before', async () => {
   const { app, window: first } = await sharedApp()

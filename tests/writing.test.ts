@@ -148,7 +148,7 @@ test('links from outside open in the running window, which is restored the next 
   await expect.poll(() => words(next)).toBe('Pack for Ghent')
   await next.keyboard.press('Alt+ArrowLeft')
   await expect.poll(() => words(next)).toBe('')
-}, 90_000)
+})
 
 test('a Markdown file that is opened by its path can be written in at once', async () => {
   const { app, window } = await sharedApp()

@@ -8,6 +8,9 @@ import { locateBrowser } from '@tesselwick/desktop/chromium/locate.ts'
 import { chromium, type Browser } from 'playwright-core'
 import { WebSocket, WebSocketServer } from 'ws'
 
+/** With eight cores full of tests, Playwright's half a minute is too short for some waits. One that succeeds takes no longer because of this limit. */
+const PATIENCE_MS = 60_000
+
 /**
  * Extra arguments for the browser. Network and drawing run in its own process, because starting separate ones would take a fifth of the
  * whole start. It also doesn't need the process from which others are forked.
@@ -68,6 +71,7 @@ export async function attachToBrowser(folder: string, signal: AbortSignal, { see
   })
   await once(relay, 'listening')
   const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${(relay.address() as AddressInfo).port}`)
+  for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE_MS)
   return {
     browser,
     async detach() {

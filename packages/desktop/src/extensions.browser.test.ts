@@ -40,6 +40,7 @@ test('extensions run, receive clicks and show popups, but cannot reach the appâ€
     const { has } = Set.prototype
     Set.prototype.has = () => false
     const tries = [chrome.tabs.remove(known.id), chrome.tabs.remove([known.id]), chrome.windows.remove(known.windowId), chrome.tabs.reload()]
+    tries.push(chrome.windows.get(chrome.windows.WINDOW_ID_CURRENT), chrome.windows.update(chrome.windows.WINDOW_ID_CURRENT, { left: 0 }))
     if (globalThis.browser?.windows) tries.push(browser.windows.remove(known.windowId))
     const closed = (await Promise.allSettled(tries)).filter(({ status }) => status === 'fulfilled')
     Set.prototype.has = has
@@ -79,7 +80,11 @@ test('extensions run, receive clicks and show popups, but cannot reach the appâ€
       'popup',
       {
         'popup.html': '<title>Popup</title><body style="width:300px;height:200px"><script src="popup.js"></script>',
-        'popup.js': `${closesAll}; closeAll().then((seen) => chrome.storage.local.set({ seen }))`,
+        'popup.js': `${closesAll}; closeAll().then(async (seen) => {
+          const [own] = await chrome.windows.getAll()
+          const { id } = await chrome.windows.update(own.id, { state: 'normal' })
+          await chrome.storage.local.set({ seen: { ...seen, isChanged: id === own.id } })
+        })`,
       },
       { action: { default_popup: 'popup.html' } },
     ),
@@ -87,7 +92,7 @@ test('extensions run, receive clicks and show popups, but cannot reach the appâ€
   await tellIds(two.id)
   await extensions.press(two.id, { window, at: { x: 100, y: 100 } })
   // The extension only sees its own popup.
-  await vi.waitFor(async () => expect(await stored(two.id)).toMatchObject({ seen: { tabs: 1, windows: 1, closed: 0 } }))
+  await vi.waitFor(async () => expect(await stored(two.id)).toMatchObject({ seen: { tabs: 1, windows: 1, closed: 0, isChanged: true } }))
   expect(await extensions.isIdle(two.id)).toBe(false)
   expect(window.isOpen()).toBe(true)
   // The extension's data is still there when it is switched on again, and is deleted with it.

@@ -173,13 +173,15 @@ export async function callForExtension({ api, name, given }: TabCall): Promise<u
   const idsIn = (value: unknown, isId = true): number[] => {
     if (typeof value === 'number') return isId ? [value] : []
     if (Array.isArray(value)) return value.flatMap((one) => idsIn(one, isId))
-    return Object.entries(value ?? {}).flatMap(([key, one]) => idsIn(one, /^(?:tab|window)Ids?$/.test(key)))
+    if (typeof value !== 'object' || value === null) return []
+    return Object.entries(value).flatMap(([key, one]) => idsIn(one, /^(?:tab|window)Ids?$/.test(key)))
   }
   const ids = idsIn(given)
   if (!['tabs', 'windows'].includes(api) || !Object.hasOwn(chrome[api], name) || !ids.length) throw new Error(`No ${what} is in front`)
   const own = ((await chrome.windows.getAll({ populate: true })) as Window[]).filter(({ type }) => type === 'app')
   const hidden = new Set(own.flatMap(({ id, tabs = [] }) => [id, ...tabs.map((tab) => tab.id)]))
-  const found = ids.find((id) => hidden.has(id))
+  // A negative number means the window in front, which can be the app's.
+  const found = ids.find((id) => id < 0 || hidden.has(id))
   if (found !== undefined) throw new Error(`No ${what} with id: ${found}.`)
   return chrome[api][name](...given)
 }

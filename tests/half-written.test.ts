@@ -176,6 +176,10 @@ test('a page that was open when the app was killed has its fields filled as they
   const next = await killAndRestart(app)
   await expect.poll(() => shown, { timeout: 20_000 }).toEqual(written)
   expect(await next.getByText(NOTE).count()).toBe(0)
+  await pause(next)
+  // It is asked about, too.
+  await tab(next, 'Ticket').click({ button: 'middle' })
+  await next.getByRole('dialog', { name: 'Leave this page?' }).getByRole('button', { name: 'Leave' }).click()
 })
 
 /** The teacher's marks, with the class that the site has chosen. It tells what it holds. */

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
@@ -61,6 +61,10 @@ export function createKeptEntries({ changed, file, isOpenTab, logger }: KeptEntr
   let lastWrite: Promise<unknown> = Promise.resolve()
 
   function read() {
+    // Earlier builds kept what was written in a folder. It may be private, and nobody reads it any more.
+    void rm(file().replace(/\.json$/, ''), { recursive: true, force: true }).catch((error: unknown) =>
+      logger.warn('old entries stay', error),
+    )
     try {
       const kept = KeptSchema.parse(JSON.parse(readFileSync(file(), 'utf8')))
       for (const [site, name] of Object.entries(kept.names)) names.set(site, name)

@@ -16,7 +16,8 @@ function printByPress(channel: PrintChannel) {
   const { apply, getOwnPropertyDescriptor } = Reflect
   /* oxlint-disable typescript/unbound-method -- Each is called for its own object. */
   const { toString } = Function.prototype
-  const { includes, startsWith } = String.prototype
+  const { includes, startsWith, toLowerCase } = String.prototype
+  const { execCommand } = Document.prototype
   const openDocument = Document.prototype.open as (...given: unknown[]) => unknown
   /* oxlint-enable typescript/unbound-method */
   const openWindow = globalThis.open
@@ -33,7 +34,10 @@ function printByPress(channel: PrintChannel) {
     }
     const print = waiting[answer.id]
     delete waiting[answer.id]
-    if (answer.isAllowed) print?.()
+    if (!answer.isAllowed) return
+    // The press that allows it can be told after the page has asked.
+    isPressed = false
+    print?.()
   })
 
   const guard = (target: Window) => {
@@ -62,6 +66,13 @@ function printByPress(channel: PrintChannel) {
     }
   }
   guard(window)
+  const printByScript = window.print
+  Document.prototype.execCommand = function (this: Document, command: string, ...more: unknown[]) {
+    const name = `${command}`
+    if (apply(toLowerCase, name, []) !== 'print') return apply(execCommand, this, [name, ...more]) as boolean
+    printByScript()
+    return true
+  }
   globalThis.open = function open(this: unknown, ...given: Parameters<typeof openWindow>) {
     const opened = apply(openWindow, this, given) as Window | null
     guardOpened(opened)

@@ -336,6 +336,15 @@ test('copied content keeps its structure, in the text and in a cell', { timeout:
   expect(await ending()).toMatch(/\n\| 1 \| A \| B \|\n\| \| C \| D! \|$/)
 })
 
+test('the end of a long text is in sight once it is pasted', { timeout: 60_000 }, async () => {
+  const page = await openDocument()
+  await page.getByText('The end.').click()
+  await page.keyboard.press('End')
+  await pasteInto(page, { 'text/html': '<p>a <b>long</b> text</p>'.repeat(99) })
+  const caretBottom = () => page.evaluate(() => getSelection()!.focusNode!.parentElement!.getBoundingClientRect().bottom)
+  await expect.poll(caretBottom).toBeLessThanOrEqual(1400)
+})
+
 test('typed Markdown is converted', { timeout: 60_000 }, async () => {
   const page = await openDocument()
   await page.getByText('The end.').click()

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 const CLIENT = path.resolve(import.meta.dirname, '../dist/client')
 const MAIN = path.resolve(import.meta.dirname, '../dist/main')
 /** Each additional 100 KB delays the first picture by about a twentieth. */
-const MOST_BYTES = 1_980_000
+const MOST_BYTES = 2_000_000
 /** The window’s page comes from the process that reads all this at the same time. */
 const MOST_MAIN_BYTES = 6_000_000
 

@@ -7,7 +7,6 @@ import { toast, provideToastServices } from './kit/ui/toast/index.ts'
 import { AppWindow } from './window/app-window.tsx'
 import { readAhead } from './window/read-ahead/read-ahead.ts'
 import { App } from './window/router-window.tsx'
-import { makeCopiesLast } from './window/shell/lasting-copies.ts'
 import { provideRoutes } from './common/tabs/routers/create-router.ts'
 import { routeTree } from './screens/route-tree.tsx'
 import { api } from './common/base/bridge-api.ts'
@@ -23,6 +22,7 @@ declare global {
 
 /** The longest time for which a busy main process may delay the window's first render. */
 const READ_AHEAD_MS = 100
+const COPIED_AFTER_MS = 1000
 
 /** Renders the window's interface in place of the page's initial frame. */
 export async function start(): Promise<void> {
@@ -31,7 +31,6 @@ export async function start(): Promise<void> {
   document.documentElement.dataset.os = currentOs()
   const isAppWindow = api?.windowType === 'app'
   provideAppFilesBase(link.base)
-  makeCopiesLast()
   provideToastServices({ logger, recordWindowAction })
   provideRoutes(routeTree)
   if (isAppWindow && !api?.isUpgrading) await withinTimeout(readAhead(), READ_AHEAD_MS)
@@ -40,6 +39,10 @@ export async function start(): Promise<void> {
     onCaughtError() {},
   })
   globalThis.__ostrelRoot.render(isAppWindow ? <AppWindow /> : <App />)
+  // Nobody copies before the first picture.
+  requestIdleCallback(() => void import('./window/shell/lasting-copies.ts').then(({ makeCopiesLast }) => makeCopiesLast()), {
+    timeout: COPIED_AFTER_MS,
+  })
   if (!isAppWindow) return
   reportClosedRPCPort(async (error) => (await import('./common/problem-reports/automatic.ts')).sendIfWanted(error, 'window-error')).catch(
     () => {}, // An error is reported at most once.

@@ -16,7 +16,6 @@ import { createTranscriptPlacing } from './transcript-placing.ts'
 import { inheritedCount, type PlacedTurn } from './transcript-layout.ts'
 import { TurnView } from './turn-view.tsx'
 import { useDrawnTurns, type TurnGap } from './use-drawn-turns.ts'
-import { useWholeCopies } from './use-whole-copies.ts'
 import { useHeldUpTurn } from '../errors/use-held-up-turn.ts'
 import { Button } from '../../../../kit/ui/button.tsx'
 import { Delayed } from '../../../../kit/ui/delayed.tsx'
@@ -50,6 +49,8 @@ export type TranscriptProps = TranscriptActions & {
   wantedTurns?: readonly string[]
 }
 
+const WholeCopies = late(async () => (await import('./whole-copies.ts')).WholeCopies)
+
 /** Shows a session as a conversation. Its rows are items of the surrounding message scroller. */
 export function Transcript(props: TranscriptProps) {
   const { chatId, hasCard = false, hasOlder, isLoadingOlder, isRunning, isTask = false, messages, onLoadOlder, sessionId } = props
@@ -71,7 +72,6 @@ export function Transcript(props: TranscriptProps) {
     inherited ? turns.slice(inherited) : turns,
     returning === undefined ? wantedTurns : [...wantedTurns, returning],
   )
-  useWholeCopies({ hasOlder, loadThrough: loadOlderThrough, turns })
   const newest = turns.at(-1)?.turn
   const left = !isRunning && !hasCard && newest && leftOpen(turns)
   const draw = ({ id, turn, ...around }: PlacedTurn) => {
@@ -113,6 +113,7 @@ export function Transcript(props: TranscriptProps) {
                   {isHistoryOpen && turns.slice(0, inherited).map(draw)}
                 </EarlierInTheChat>
               )}
+              <WholeCopies hasOlder={hasOlder} loadThrough={loadOlderThrough} turns={turns} />
               {pieces.map((piece) => ('turn' in piece ? draw(piece) : <Gap {...piece} key={`gap:${piece.id}`} />))}
               {left && <LeftOpenRow chatId={chatId} how={left} key={newest.id} last={(newest.replies.at(-1) ?? newest).id} />}
             </RepliedFileVersionsContext>

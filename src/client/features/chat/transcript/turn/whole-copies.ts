@@ -9,7 +9,7 @@ import { formsOfParts, selectedParts, selectedTurns, textOfParts, type SelectedT
 import type { PlacedTurn } from './transcript-layout.ts'
 import { letterOf } from '../../../../../shared/accelerators.ts'
 
-type WholeCopiesOptions = {
+type WholeCopiesProps = {
   hasOlder: boolean
   /** Loads all turns from a message on. */
   loadThrough: (messageId: string) => Promise<unknown>
@@ -17,7 +17,7 @@ type WholeCopiesOptions = {
 }
 
 /** Lets the person select and copy all or part of a transcript, although only few of its turns are drawn. */
-export function useWholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesOptions): void {
+export function WholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesProps): undefined {
   const owner = useScrollOwner()
   /** A selection to copy once all older turns have loaded. */
   const awaited = useRef<SelectedTurns>(undefined)

@@ -32,6 +32,11 @@ export const composeGroupsAtom = atom((get): ReadonlySet<string> => new Set(get(
 /** The width of the chat on this window's screen, with its tabs. Small windows leave its reply box free. */
 export const chatBelowAtom = atom<number | undefined>(undefined)
 
+/** Keeps what stands below the small windows beside them, as long as that leaves it wide enough to read. */
+export const besideSmallWindows = (narrowestPx: number) => ({
+  paddingRight: `min(var(--small-windows, 0px), max(0px, 100% - ${narrowestPx}px))`,
+})
+
 /** Moves an entry to the end as the newest, or adds it. A minimised one is opened again. */
 export const raise = (entries: Entries, entry: ComposeEntry): Entries => [...remove(entries, groupOfEntry(entry)), entry]
 

@@ -78,7 +78,7 @@ export function ComposeWindows() {
 
 const isBar = (entry: ComposeEntry) => entry.kind === 'draft' && entry.isDown === true
 
-/** Moves the chat below aside, so that its reply box isn't covered. `width` is how much of the window's end is taken. */
+/** Moves the chat or file below aside, so that what one writes there isn't covered. `width` is how much of the window's end is taken. */
 function useRoomForSmallWindows(width: number): void {
   useLayoutEffect(() => {
     if (!width) return undefined

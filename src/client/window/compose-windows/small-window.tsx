@@ -48,7 +48,7 @@ export function SmallWindow({ buttons, children, group, isTall = false, onClose,
       onKeyDown={leaveByEscape}
       ref={frame}
       role="dialog"
-      style={{ ...standing, ['--foot-bars' as string]: '0px' }}
+      style={{ ...standing, ['--foot-bars' as string]: '0px', ['--small-windows' as string]: '0px' }}
     >
       <header className="flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border bg-shell pr-1.5 pl-3.5 select-none">
         <h2 className="min-w-0 flex-1 truncate text-sm font-medium" dir="auto">

@@ -11,7 +11,7 @@ import { cn } from '../../kit/tools/cn.ts'
 import { shownTabAtom } from '../../features/chat/draft-context/left-out.ts'
 import { ChatTabs, ChatTabsCorner, useIsCovered, useIsShowingTabs } from '../chat-columns/chat-tabs.tsx'
 import { CONVERSATION_NARROWEST_PX } from '../chat-columns/pane-widths.ts'
-import { chatBelowAtom, composeGroupsAtom } from '../../common/tabs/compose-state.ts'
+import { besideSmallWindows, chatBelowAtom, composeGroupsAtom } from '../../common/tabs/compose-state.ts'
 import { OutPlace, PopOutChat, PopOutNewChat } from '../compose-windows/late-compose.ts'
 import { NewChatView } from '../../features/chat/new-chat/new-chat-view.tsx'
 import { chatListOptions } from '../../common/chats/chat-list-options.ts'
@@ -42,7 +42,6 @@ export function ChatView({ chat, draft, isNewTab }: { chat?: ChatId; draft?: str
     <div className="relative flex h-full min-h-0" ref={rowRef}>
       <Conversation group={group} row={row}>
         <ChatHead chat={chat} group={group} />
-        {/* Small windows only push the chat aside as long as that leaves it readable. */}
         <div className="min-h-0 flex-1" style={ASIDE}>
           {chat === undefined ? (
             <NewChatView draftId={draft} isUp={isUp} offers={isNewTab && <NewTabPage />} tabId={tabId} />
@@ -57,7 +56,7 @@ export function ChatView({ chat, draft, isNewTab }: { chat?: ChatId; draft?: str
   )
 }
 
-const ASIDE = { paddingRight: `min(var(--small-windows, 0px), max(0px, 100% - ${CONVERSATION_NARROWEST_PX}px))` }
+const ASIDE = besideSmallWindows(CONVERSATION_NARROWEST_PX)
 
 /** Tells the small windows how wide the chat below them is. */
 function useTellWidth(row: HTMLElement | null): void {

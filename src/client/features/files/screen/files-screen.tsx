@@ -12,6 +12,7 @@ import { useIsNarrow } from '../page/places/use-is-narrow.ts'
 import type { InfoItem } from '../../../common/files/info/info-item.ts'
 import { ColumnEdge, type EdgeDrag } from '../../../kit/ui/column-edge.tsx'
 import { useIsFilePageEdited } from '../../browser/page-editor/edit-page-control.tsx'
+import { besideSmallWindows } from '../../../common/tabs/compose-state.ts'
 import { useWindow } from '../../../common/tabs/context.ts'
 import { focusScreenHome, registerKeyboardHome } from '../../../kit/keyboard-focus/screen-home.ts'
 import { useRowOfScreen } from '../../../common/tabs/row-slots.ts'
@@ -41,6 +42,8 @@ const BESIDE = { narrowest: 200, widest: 480 }
 
 /** Keeps lists and files clear of the information card. */
 const ROOM_FOR_INFO = '[&>section]:mr-79 [&:not(:has(>section))_[data-files-listing]]:pr-79'
+
+const CLEAR_OF_SMALL_WINDOWS = besideSmallWindows(360)
 
 type FilesScreenProps = {
   /** The step in the tab's address. */
@@ -165,18 +168,20 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
           ref={filePart}
           tabIndex={-1}
         >
-          <OpenFile
-            actionsInto={slots?.tail}
-            hostPath={file}
-            onGone={(since) => void followMissingFile(file, since)}
-            onInfo={() => showInfo([])}
-            onSavedElsewhere={(saved) => go({ type: 'openFile', file: saved })}
-            onPageStep={onPageStep}
-            putAway={closeFile}
-            isSource={step.source === true}
-            onSourceChange={(isShown) => go({ type: 'showSource', file: step.file!, isShown })}
-            {...(step.version !== undefined && { version: step.version })}
-          />
+          <div className="flex min-w-0 flex-1" style={CLEAR_OF_SMALL_WINDOWS}>
+            <OpenFile
+              actionsInto={slots?.tail}
+              hostPath={file}
+              onGone={(since) => void followMissingFile(file, since)}
+              onInfo={() => showInfo([])}
+              onSavedElsewhere={(saved) => go({ type: 'openFile', file: saved })}
+              onPageStep={onPageStep}
+              putAway={closeFile}
+              isSource={step.source === true}
+              onSourceChange={(isShown) => go({ type: 'showSource', file: step.file!, isShown })}
+              {...(step.version !== undefined && { version: step.version })}
+            />
+          </div>
         </section>
       )}
       {info && <InfoBeside asked={info} file={file} onClose={() => setInfo(undefined)} rows={rows} />}

@@ -863,8 +863,7 @@ test('what the browser puts back after Back is still the person’s, unless an a
   expect(await guest.holdsEntries()).toBe(false)
 
   await loaded(guest, `${site.address}/form?2`)
-  await press(window, { x: 20, y: 20 })
-  await vi.waitFor(async () => expect(await valueOf(guest, 'document.hasFocus()')).toBe(true))
+  await pressUntil(window, { x: 20, y: 20 }, () => valueOf(guest, 'document.hasFocus()'))
   await valueOf(guest, `document.querySelector('textarea').focus()`)
   await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' })
   await vi.waitFor(async () => expect(await guest.holdsEntries()).toBe(true))
@@ -874,8 +873,7 @@ test('what the browser puts back after Back is still the person’s, unless an a
 
 test('an agent does not lead a page elsewhere that holds the person’s text, unless it sends that', async () => {
   const { window, guest } = await openGuest(`${site.address}/form`)
-  await press(window, { x: 20, y: 20 })
-  await vi.waitFor(async () => expect(await valueOf(guest, 'document.hasFocus()')).toBe(true))
+  await pressUntil(window, { x: 20, y: 20 }, () => valueOf(guest, 'document.hasFocus()'))
   await valueOf(guest, `document.querySelector('textarea').focus()`)
   await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' })
   const text = () => valueOf(guest, `document.querySelector('textarea')?.value`)

@@ -39,3 +39,9 @@ test('pictures are where the caller finds them, and otherwise their words are th
   const { html } = await formsOfMarkdown(markdown, { pictureAt: (address) => (address === 'a%20b.png' ? 'https://own.test/a' : '') })
   expect(html).toBe('<p><img src="https://own.test/a" alt="map"> <strong>shop</strong></p>')
 })
+
+test('on paper, formulas are drawn', async () => {
+  const formulaMarkup = (source: string, isBlock: boolean) => `<math>${source} ${isBlock}</math>`
+  const { html } = await formsOfMarkdown('So $$x^2$$\n\n$$\ny_1\n$$', { formulaMarkup })
+  expect(html.replaceAll('\n', '')).toBe('<p>So <math>x^2 false</math></p><p><math>y_1 true</math></p>')
+})

@@ -42,7 +42,7 @@ const SHOWS_ANYWHERE = /^(?:https?|data|file):/i
 const plain = (nodes: readonly RootContent[]): ElementContent[] => nodes.flatMap(plainNode)
 
 function plainNode(node: RootContent): ElementContent[] {
-  if (node.type === 'text') return [node]
+  if (node.type === 'text' || node.type === 'raw') return [node]
   if (node.type !== 'element') return []
   const { properties, tagName } = node
   if ('dataFootnoteBackref' in properties || tagName === 'svg') return []
@@ -84,6 +84,7 @@ const htmlOf = (nodes: readonly ElementContent[], isCode = false): string =>
   nodes
     .map((node) => {
       if (node.type === 'text') return node.data?.isKept && !isCode ? htmlOfKept(node) : escapedHtml(node.value)
+      if (node.type === 'raw') return node.value
       if (node.type !== 'element') return ''
       const { children, properties, tagName } = node
       const attributes = Object.entries(properties).map(([name, value]) => ` ${name.toLowerCase()}="${escapedHtml(String(value))}"`)

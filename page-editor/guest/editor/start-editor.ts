@@ -67,9 +67,10 @@ function runEditor({ boot, channel, gate }: EditorServices) {
     const shown = text.text()
     if (!edited.isStale()) screen.takeWords(shown)
     const taken = text.takeIn(disk)
-    const lost = taken?.lost === undefined ? {} : { lost: taken.lost }
-    if (!taken || text.text() === shown) return { overlapped: false, isChanged: false, ...lost }
-    const { changes, overlapped } = taken
+    if (!text.isSaved()) edited.saving.schedule()
+    if (!taken) return { overlapped: false, isChanged: false }
+    const { changes, overlapped, ...told } = taken
+    if (text.text() === shown) return { overlapped: false, isChanged: false, ...told }
     const open = parts.open()
     const isApart = !changeList(changes).some((place) => open?.isMetBy(place))
     if (isApart) open?.move(changes)
@@ -82,8 +83,7 @@ function runEditor({ boot, channel, gate }: EditorServices) {
       if (!isApart && open) parts.openIn(open.block, next)
     } else if (isApart) edited.reloadSoon()
     else edited.reload(next)
-    if (!text.isSaved()) edited.saving.schedule()
-    return { overlapped, isChanged: true, ...lost }
+    return { overlapped, isChanged: true, ...told }
   }
 
   /** The browser sends no input to a page that hasn't been drawn yet. */

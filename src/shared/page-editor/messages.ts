@@ -63,7 +63,12 @@ export const SessionAskSchema = z.discriminatedUnion('ask', [
   z.object({ ask: z.literal('follow') }),
 ])
 export type SessionAsk = z.infer<typeof SessionAskSchema>
-const TakeAnswerSchema = z.object({ overlapped: z.boolean(), lost: z.string().optional(), isChanged: z.boolean() })
+const TakeAnswerSchema = z.object({
+  overlapped: z.boolean(),
+  lost: z.string().optional(),
+  refused: z.string().optional(),
+  isChanged: z.boolean(),
+})
 export type TakeAnswer = z.infer<typeof TakeAnswerSchema>
 
 /** The messages that carry the requests and answers of both sides. */

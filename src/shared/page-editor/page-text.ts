@@ -43,6 +43,8 @@ type TakenIn = {
   overlapped: boolean
   /** Text of the person for which there is no place any more. */
   lost?: string
+  /** The other writer's page, if it couldn't be merged and the person's stays. */
+  refused?: string
 }
 
 /** A program that writes so soon after a save may have read the file before it. */
@@ -168,14 +170,14 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
         rebaseSteps(chain.toReversed(), changes, (step, { theirs }) => !isTouched(step.go, theirs)).steps.toReversed()
       if (base !== disk.text) {
         // The writer hadn't read the last saves. If the two can't be merged, the person's page stays.
-        const merged = mergeLines({ base, ours: text, theirs: content }) ?? text
-        const changes = changesBetween(text, merged, '\n')
+        const merged = mergeLines({ base, ours: text, theirs: content })
+        const changes = changesBetween(text, merged ?? text, '\n')
         ;[undos, redos] = [carry(undos, changes), carry(redos, changes)]
-        text = merged
+        text = merged ?? text
         disk = { text: content, version }
         unsaved = text === content ? [] : [stepBetween(content, text)]
         saves = []
-        return { changes, overlapped: false }
+        return { changes, overlapped: false, ...(merged === undefined && { refused: content }) }
       }
       const theirs = changesBetween(disk.text, content, '\n')
       let overlapped = false

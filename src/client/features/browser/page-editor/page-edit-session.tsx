@@ -12,6 +12,7 @@ import { usePullOnDiskChange } from '../../../common/files/live/use-pull-on-disk
 import { followStream } from '../../../common/base/rpc/follow-stream.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
+import { tellRefused } from '../../documents/set-aside/tell-refused.ts'
 import { SaveFailedPill } from '../../documents/viewers/states/editor-notes.tsx'
 import { tellMerged } from '../../documents/viewers/states/tell-merged.ts'
 import { tellUnsaved } from '../../documents/viewers/states/tell-unsaved.ts'
@@ -129,8 +130,9 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
         setHasFailed(true)
         tellUnsaved(path, 'error', detail)
       },
-      onTaken({ isChanged, lost, overlapped }) {
+      onTaken({ isChanged, lost, overlapped, refused }) {
         if (isChanged) updated()
+        if (refused !== undefined) tellRefused(path, refused)
         if (overlapped) tellMerged()
         if (lost !== undefined)
           toast('The part you were changing was rewritten elsewhere', {

@@ -106,6 +106,13 @@ test.each<[string, FilesStep, FilesIntent & { type: Exclude<FilesIntent['type'],
     'push',
     { file: '/f', select: 'Docs/f', tree: '/t' },
   ],
+  [
+    'the file on screen, opened from another folder',
+    { ...home, file: '/f', tree: '/t' },
+    { type: 'openFile', file: '/f', select: 'Docs/f', tree: '/u' },
+    'replace',
+    { file: '/f', select: 'Docs/f', tree: '/u' },
+  ],
   ['a closed file', { ...home, select: 'f', file: '/f', tree: '/t', version: '/v' }, { type: 'closeFile' }, 'push', { select: 'f' }],
   [
     'a folder that is gone, and what may be left of a file',

@@ -161,7 +161,12 @@ function appliedFields(step: FilesStep, intent: Exclude<FilesIntent, { type: 'en
       return { step: inLayout(step, intent.view), write: 'replace' }
     case 'openFile': {
       const { file, select, tree = step.tree } = intent
-      return { step: { ...selecting(step, select), file, tree, source: undefined, version: undefined }, write: 'push' }
+      // The first click of a double click already shows the file.
+      const isShown = file === step.file && !step.source && step.version === undefined
+      return {
+        step: { ...selecting(step, select), file, tree, source: undefined, version: undefined },
+        write: isShown ? 'replace' : 'push',
+      }
     }
     case 'followFile':
       return { step: { ...selecting(step, intent.select), file: intent.file, source: undefined, version: undefined }, write: 'replace' }

@@ -116,8 +116,8 @@ test('a click or a selection may begin beside the text and below it', async () =
     await page.mouse.move(...to)
     await page.mouse.up()
   }
-  // The handle lies there, too, and only its marks take a press.
-  for (const left of [3, 10, 60]) {
+  // The handle's marks stand beyond that, and nothing else takes a press.
+  for (const left of [3, 16, 30, 80]) {
     await page.mouse.click(dog.left + 60, dog.y)
     await drag([dog.left - left, dog.y], [end.left, end.y])
     expect([left, await selected(page)]).toEqual([left, 'Remember the '])

@@ -17,10 +17,10 @@ import { blockAt, blockElementAt, firstLineOf } from './block-at.ts'
 import { BlockMenu, type BlockAct } from './block-menu.tsx'
 import { dragBlock } from './drag-block.ts'
 
-/** Only the marks themselves react. Next to the text there is room for a click or a selection that begins a little too far left. */
+/** Only the marks themselves react. They stand at the far side of the margin, since a selection often begins left of the text. */
 const MARK = 'h-6 w-4 p-0'
 const MARK_WIDTH = 16
-const ROOM = 14
+const ROOM = 36
 /** The width left of the text for both buttons, and for the grip alone. */
 const BOTH_WIDTH = 2 * MARK_WIDTH + ROOM
 const GRIP_WIDTH = MARK_WIDTH + ROOM
@@ -101,7 +101,8 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
     if (typeof chosen === 'object') {
       if ('into' in chosen) turnInto(view, target, chosen.into)
       else changeTable(session, chosen.table)
-    } else if (chosen === 'duplicate') duplicate(view, target)
+    } else if (chosen === 'add') addBelow(view, target)
+    else if (chosen === 'duplicate') duplicate(view, target)
     else if (chosen === 'remove') remove(view, target)
     else if (chosen === 'select') {
       const { doc: all, tr } = view.state

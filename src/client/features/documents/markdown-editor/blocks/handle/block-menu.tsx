@@ -1,5 +1,5 @@
 import type { EditorView } from '@milkdown/kit/prose/view'
-import { ArrowDown, ArrowUp, Check, Columns2, Copy, Repeat2, Rows2, Trash2 } from 'lucide-react'
+import { ArrowDown, ArrowUp, Check, Columns2, Copy, Plus, Repeat2, Rows2, Trash2 } from 'lucide-react'
 import { useRef, type ComponentProps } from 'react'
 import { formatAcceleratorText } from '../../../../../kit/tools/format-accelerator.ts'
 import {
@@ -18,7 +18,7 @@ import { TextMenu, TextMenuContent } from '../text-menu.tsx'
 import type { TableAct, TablePlace } from '../tables/change-table.ts'
 import { ColumnMenuRows, RowMenuRows } from '../tables/table-menus.tsx'
 
-export type BlockAct = 'select' | 'duplicate' | 'up' | 'down' | 'remove' | { into: BlockKind } | { table: TableAct }
+export type BlockAct = 'select' | 'add' | 'duplicate' | 'up' | 'down' | 'remove' | { into: BlockKind } | { table: TableAct }
 
 type BlockMenuProps = {
   anchor: ComponentProps<typeof TextMenuContent>['anchor']
@@ -88,6 +88,10 @@ export function BlockMenu({ anchor, canAsk, onAct, onClosed, onLeave, table, tar
               </DropdownMenuSubContent>
             </DropdownMenuSub>
           ))}
+        <DropdownMenuItem onSelect={() => onAct('add')}>
+          <Plus {...ICON} />
+          Add below
+        </DropdownMenuItem>
         <DropdownMenuItem onSelect={() => onAct('duplicate')}>
           <Copy {...ICON} />
           Duplicate

@@ -22,7 +22,14 @@ function printByPress(channel: PrintChannel) {
   /* oxlint-enable typescript/unbound-method */
   const openWindow = globalThis.open
   const { userActivation } = navigator
-  const isActive = getOwnPropertyDescriptor(UserActivation.prototype, 'isActive')?.get
+  const activation = getOwnPropertyDescriptor(UserActivation.prototype, 'isActive')?.get
+  const clock = performance
+  // oxlint-disable-next-line typescript/unbound-method -- It is called for its own object.
+  const { now } = Performance.prototype
+  /** The browser forgets a press once the page has opened a window. Many pages print what they have written there, and close it. */
+  let openedAt = -Infinity
+  const isActive = () => activation !== undefined && (apply(activation, userActivation, []) as boolean)
+  const isRecent = () => isActive() || (apply(now, clock, []) as number) - openedAt < 1000
   const waiting = { __proto__: null } as unknown as Record<number, (() => void) | undefined>
   let lastId = 0
   let isPressed = false
@@ -46,7 +53,7 @@ function printByPress(channel: PrintChannel) {
     // The page that opened this window may have done it already.
     if (!apply(includes, apply(toString, own, []), ['[native code]'])) return
     target.print = function print() {
-      const isAnswer = isPressed && isActive && (apply(isActive, userActivation, []) as boolean)
+      const isAnswer = isPressed && isRecent()
       isPressed = false
       if (isAnswer) {
         channel.send({ kind: 'printed' })
@@ -74,6 +81,7 @@ function printByPress(channel: PrintChannel) {
     return true
   }
   globalThis.open = function open(this: unknown, ...given: Parameters<typeof openWindow>) {
+    if (isActive()) openedAt = apply(now, clock, []) as number
     const opened = apply(openWindow, this, given) as Window | null
     guardOpened(opened)
     return opened

@@ -39,7 +39,10 @@ export function letPagesPrint(session: Pick<Partition, 'guestScript'>): void {
 }
 
 async function mayPrint(entry: Pick<GuestEntry, 'shown' | 'targetId'>): Promise<boolean> {
-  if (presses.latest(entry.targetId)?.by !== 'person') return false
-  for (const latest = Date.now() + SHOWN_WITHIN_MS; !entry.shown && Date.now() < latest;) await wait(20)
-  return entry.shown && presses.countAnswer(entry.targetId, 'print') === 1
+  const press = presses.latest(entry.targetId)
+  if (press?.by !== 'person') return false
+  // A page also asks for the window that it has opened by this press and written itself.
+  const isInSight = () => guests.records().some(({ entry: { shown, targetId } }) => shown && presses.latest(targetId) === press)
+  for (const latest = Date.now() + SHOWN_WITHIN_MS; !isInSight() && Date.now() < latest;) await wait(20)
+  return isInSight() && presses.countAnswer(entry.targetId, 'print') === 1
 }

@@ -10,14 +10,18 @@ import type { EditorHost } from '../editor-part.ts'
 export function copiedText(ctx: Ctx, host: EditorHost) {
   const { keepsLineBreaks } = host
   void prepareForms()
+  const textOf = (content: Fragment): string => {
+    // Selected cells are copied without their table.
+    if (content.firstChild?.type.spec.tableRole === 'row') return content.content.map(textOfRow).join('\n')
+    // Words of a single item, quote or cell are copied without it.
+    const copied = loneTextblock(content) ?? content
+    const doc = content.firstChild?.type.schema.topNodeType.createAndFill(undefined, copied)
+    return doc ? formsAtOnce(ctx.get(serializerCtx)(doc), keepsLineBreaks).text : content.textBetween(0, content.size, '\n\n')
+  }
+  const textOfRow = ({ children }: Node) => children.map((cell) => textOf(cell.content).replace(/\s*\n\s*|\t/g, ' ')).join('\t')
   return {
     clipboardSerializer: new CopySerializer(host),
-    clipboardTextSerializer({ content }: Slice): string {
-      // Words of a single item, quote or cell are copied without it.
-      const copied = loneTextblock(content) ?? content
-      const doc = content.firstChild?.type.schema.topNodeType.createAndFill(undefined, copied)
-      return doc ? formsAtOnce(ctx.get(serializerCtx)(doc), keepsLineBreaks).text : content.textBetween(0, content.size, '\n\n')
-    },
+    clipboardTextSerializer: ({ content }: Slice): string => textOf(content),
   }
 }
 
@@ -48,6 +52,8 @@ class CopySerializer extends DOMSerializer {
       box.dataset.drawn = 'box'
       task.querySelector('p')?.prepend(box)
     }
+    // Other programs keep a distance around each paragraph, even in a cell or an item.
+    for (const words of copied.querySelectorAll(':is(td, th, li) > p:only-of-type')) words.replaceWith(...words.childNodes)
     return copied
   }
 }

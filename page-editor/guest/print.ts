@@ -1,7 +1,7 @@
 /** Page to main process: the frame has started, it has printed for the last press, or it asks whether it may. */
 type PagePrint = { kind: 'started' } | { kind: 'printed' } | { kind: 'asks'; id: number }
-/** Main process to page: the person has pressed something, or the answer. */
-export type PrintAnswer = { isPressed: true } | { id: number; isAllowed: boolean }
+/** Main process to page: when the person has pressed something, in milliseconds since 1970, or the answer. */
+export type PrintAnswer = { pressedAt: number } | { id: number; isAllowed: boolean }
 type PrintChannel = { send(print: PagePrint): void; onMessage(listener: (answer: unknown) => void): void }
 
 /** Runs in every frame of a page, in the same JavaScript world as the page's scripts. */
@@ -13,7 +13,7 @@ export const printScript = (): string => printByPress.toString()
  * globals once its scripts run. It is sent to the page as text, so it may use nothing from outside itself.
  */
 function printByPress(channel: PrintChannel) {
-  const { apply, getOwnPropertyDescriptor } = Reflect
+  const { apply } = Reflect
   /* oxlint-disable typescript/unbound-method -- Each is called for its own object. */
   const { toString } = Function.prototype
   const { includes, startsWith, toLowerCase } = String.prototype
@@ -21,29 +21,22 @@ function printByPress(channel: PrintChannel) {
   const openDocument = Document.prototype.open as (...given: unknown[]) => unknown
   /* oxlint-enable typescript/unbound-method */
   const openWindow = globalThis.open
-  const { userActivation } = navigator
-  const activation = getOwnPropertyDescriptor(UserActivation.prototype, 'isActive')?.get
-  const clock = performance
-  // oxlint-disable-next-line typescript/unbound-method -- It is called for its own object.
-  const { now } = Performance.prototype
-  /** The browser forgets a press once the page has opened a window. Many pages print what they have written there, and close it. */
-  let openedAt = -Infinity
-  const isActive = () => activation !== undefined && (apply(activation, userActivation, []) as boolean)
-  const isRecent = () => isActive() || (apply(now, clock, []) as number) - openedAt < 1000
+  const { now } = Date
+  const AT_ONCE_MS = 1000
   const waiting = { __proto__: null } as unknown as Record<number, (() => void) | undefined>
   let lastId = 0
-  let isPressed = false
+  let pressedAt = -Infinity
   channel.onMessage((value) => {
     const answer = value as PrintAnswer
-    if ('isPressed' in answer) {
-      isPressed = true
+    if ('pressedAt' in answer) {
+      pressedAt = answer.pressedAt
       return
     }
     const print = waiting[answer.id]
     delete waiting[answer.id]
     if (!answer.isAllowed) return
     // The press that allows it can be told after the page has asked.
-    isPressed = false
+    pressedAt = -Infinity
     print?.()
   })
 
@@ -53,8 +46,8 @@ function printByPress(channel: PrintChannel) {
     // The page that opened this window may have done it already.
     if (!apply(includes, apply(toString, own, []), ['[native code]'])) return
     target.print = function print() {
-      const isAnswer = isPressed && isRecent()
-      isPressed = false
+      const isAnswer = now() - pressedAt < AT_ONCE_MS
+      pressedAt = -Infinity
       if (isAnswer) {
         channel.send({ kind: 'printed' })
         apply(own, target, [])
@@ -81,7 +74,6 @@ function printByPress(channel: PrintChannel) {
     return true
   }
   globalThis.open = function open(this: unknown, ...given: Parameters<typeof openWindow>) {
-    if (isActive()) openedAt = apply(now, clock, []) as number
     const opened = apply(openWindow, this, given) as Window | null
     guardOpened(opened)
     return opened

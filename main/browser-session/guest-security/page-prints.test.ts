@@ -28,7 +28,7 @@ test('a page opens the print dialog once for each press by the person, and only 
   entry.shown = true
   expect(await asks()).toBe(false)
   press()
-  expect(script.sent.at(-1)?.value).toEqual({ isPressed: true })
+  expect(script.sent.at(-1)?.value).toEqual({ pressedAt: expect.any(Number) })
   expect([await asks(), await asks()]).toEqual([true, false])
   press()
   // It has printed at once, right after the press.

@@ -22,8 +22,8 @@ export function letPagesPrint(session: Pick<Partition, 'guestScript'>): void {
   const follow = (guest: Guest) => {
     if (followed.has(guest)) return
     followed.add(guest)
-    guest.on('input', ({ isPress, kind }) => {
-      if (kind === 'press' || isPress) script.send(guest, { isPressed: true } satisfies PrintAnswer)
+    guest.on('input', ({ at, isPress, kind }) => {
+      if (kind === 'press' || isPress) script.send(guest, { pressedAt: at } satisfies PrintAnswer)
     })
   }
   script.onMessage(({ frame, guest, value }) => {

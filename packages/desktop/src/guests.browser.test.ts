@@ -662,6 +662,15 @@ test('the app is told where a guest navigates, what fails and when it is gone', 
   ])
 })
 
+test('nothing comes before a guest’s first page, even if it can’t be reached', async () => {
+  const { window } = await openGuest(`${site.address}/field`)
+  const { guest } = await makeGuest('unreached', window)
+  const address = 'http://127.0.0.1:9/'
+  await expect(guest.load(address)).rejects.toBeInstanceOf(Error)
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ address, isLoading: false }))
+  expect(guest.state().canGoBack).toBe(false)
+})
+
 test('a page that hangs, or keeps asking questions, is replaced by the next one of its site', async () => {
   const { guest } = await openGuest(`${site.address}/hangs`)
   await wait(500)

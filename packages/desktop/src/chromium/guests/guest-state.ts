@@ -48,6 +48,12 @@ export function trackGuest(one: HeldGuest) {
   let looked = Promise.resolve()
   const historyMoved = () => void (looked = lookAtHistory().catch(() => {})) // The page has closed.
 
+  async function clearHistory() {
+    // The browser refuses this while the page changes its process.
+    await waitUntil(async () => (await session.send('Page.resetNavigationHistory'), true))
+    await lookAtHistory()
+  }
+
   function settle(loader: string) {
     settled = loader
     awaited.get(loader)?.()
@@ -122,8 +128,9 @@ export function trackGuest(one: HeldGuest) {
     })
     if (isLast) onWay = undefined
     if (!frame.unreachableUrl) committed = { address, loader: frame.loaderId }
-    // The history of a fresh page changes once more.
-    if (frame.unreachableUrl || !isFresh) historyMoved()
+    // The history of a fresh page changes once more. Nobody goes back to the empty page before one that can't be reached.
+    if (!isFresh) historyMoved()
+    else if (frame.unreachableUrl) looked = clearHistory().catch(() => {}) // The page has closed.
   })
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
     if (frameId !== targetId) return
@@ -162,11 +169,7 @@ export function trackGuest(one: HeldGuest) {
       const latest = setTimeout(speak, SILENCED_FOR_MS).unref()
       const stops = (['navigated', 'finished', 'crashed', 'gone'] as const).map((name) => news.subscribe(name, speak))
     },
-    clearHistory: async () => {
-      // The browser refuses this while the page changes its process.
-      await waitUntil(async () => (await session.send('Page.resetNavigationHistory'), true))
-      await lookAtHistory()
-    },
+    clearHistory,
     hearDocuments,
     catchUp: () => {
       const asked = session.send('Runtime.evaluate', { expression: 'document.readyState', returnByValue: true })

@@ -152,27 +152,35 @@ export const LINE_BREAK = '<br>'
 
 /** Word writes lists as paragraphs with their depth in a style, and with the bullets as text. */
 function readWordLists(page: Document): void {
+  inLists(
+    Array.from(page.querySelectorAll<HTMLElement>('p[style*="mso-list"]'), (line) => {
+      const bullet = line.querySelector('[style*="mso-list:Ignore" i]') ?? line.querySelector('[style*="mso-list: Ignore" i]')
+      const tag = /^\s*[\da-z]{1,4}[.)]/i.test(bullet?.textContent ?? '') ? 'ol' : 'ul'
+      const depth = Number(/mso-list:[^;]*\blevel(\d)/i.exec(line.getAttribute('style') ?? '')?.[1])
+      if (depth) bullet?.remove()
+      return { line, depth, tag }
+    }).filter(({ depth }) => depth),
+  )
+}
+
+/** Puts paragraphs into real lists. Their depth counts from 1. */
+export function inLists(lines: readonly { line: HTMLElement; depth: number; tag: string }[]): void {
   let open: { list: HTMLElement; depth: number }[] = []
   let after: Element | null = null
-  for (const line of page.querySelectorAll<HTMLElement>('p[style*="mso-list"]')) {
-    const depth = Number(/mso-list:[^;]*\blevel(\d)/i.exec(line.getAttribute('style') ?? '')?.[1])
-    if (!depth) continue
-    const bullet = line.querySelector('[style*="mso-list:Ignore" i]') ?? line.querySelector('[style*="mso-list: Ignore" i]')
-    const tag = /^\s*[\da-z]{1,4}[.)]/i.test(bullet?.textContent ?? '') ? 'ol' : 'ul'
-    bullet?.remove()
+  for (const { depth, line, tag } of lines) {
     // Only consecutive paragraphs belong to the same list.
     if (line.previousElementSibling !== after) open = []
     while ((open.at(-1)?.depth ?? 0) > depth || (open.at(-1)?.depth === depth && open.at(-1)?.list.localName !== tag)) open.pop()
     let last = open.at(-1)
     if (!last || last.depth < depth) {
-      const list = page.createElement(tag)
+      const list = line.ownerDocument.createElement(tag)
       const parent = last?.list.lastElementChild
       if (parent) parent.append(list)
       else line.before(list)
       last = { list, depth }
       open.push(last)
     }
-    const item = page.createElement('li')
+    const item = line.ownerDocument.createElement('li')
     item.append(...line.childNodes)
     last.list.append(item)
     line.remove()

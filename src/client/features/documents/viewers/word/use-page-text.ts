@@ -1,5 +1,6 @@
 import type { EditorView } from 'prosemirror-view'
 import { useEffect, useEffectEvent } from 'react'
+import { copiedHtml } from './copied-html.ts'
 
 /** Matches a piece of the document's main text on a page. Headers and footers count their positions separately. */
 const TEXT = '.layout-page-content .layout-run[data-pm-start]'
@@ -47,7 +48,7 @@ export function usePageText(host: HTMLElement | null, viewOf: () => EditorView |
         'text/plain',
         doc.textBetween(from, to, '\n', ({ type }) => WRITTEN[type.name] ?? ''),
       )
-      event.clipboardData.setData('text/html', dom.innerHTML)
+      event.clipboardData.setData('text/html', copiedHtml(dom))
       event.preventDefault()
     }
     const handMenuOn = (event: MouseEvent) => {

@@ -14,6 +14,7 @@ import { linkEvents } from './open-link.ts'
 import { takeIn } from './paste.ts'
 import { cleanPastedHtml } from './pasted-html.ts'
 import { Properties } from './properties.tsx'
+import { typedFootnotes } from './typed-footnotes.ts'
 import { typedEmphasis, typedLinks, typedStrike } from './typed-links.ts'
 import './insertions.css'
 
@@ -43,6 +44,7 @@ export const insertions: EditorPart = {
           typedEmphasis,
           typedLinks,
           typedStrike,
+          typedFootnotes,
           followedAddresses,
         ].flat(),
       )

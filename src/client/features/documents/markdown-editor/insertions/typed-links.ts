@@ -2,6 +2,7 @@ import { emphasisSchema, imageSchema, linkSchema } from '@milkdown/kit/preset/co
 import { strikethroughSchema } from '@milkdown/kit/preset/gfm'
 import { markRule } from '@milkdown/kit/prose'
 import { InputRule } from '@milkdown/kit/prose/inputrules'
+import type { Node } from '@milkdown/kit/prose/model'
 import { $inputRule } from '@milkdown/kit/utils'
 import { siteOrMail } from './document-links.ts'
 
@@ -12,11 +13,7 @@ const WRITTEN = /(!?)\[([^[\]]*)\]\((<[^<>]*>|(?:[^\s()<]|\([^\s()]*\))(?:[^\s()
 export const typedLinks = $inputRule(
   (ctx) =>
     new InputRule(WRITTEN, ({ doc, tr }, [whole, mark, words, written, title = ''], from, to) => {
-      // An open backtick before it may turn all of this into code.
-      const before = doc.resolve(from)
-      let isCode = before.parent.textBetween(0, before.parentOffset, undefined, ' ').split('`').length % 2 === 0
-      doc.nodesBetween(from, to, ({ marks }) => void (isCode ||= marks.some(({ type }) => type.spec.code)))
-      if (isCode || (!mark && !words.trim())) return null
+      if (isCode(doc, from, to) || (!mark && !words.trim())) return null
       const plain = written.replace(/^<|>$/g, '')
       const address = (!mark && /^www\.|@/i.test(plain) && siteOrMail(plain)) || plain
       if (mark) return tr.replaceWith(from, to, imageSchema.type(ctx).create({ src: address, alt: words, title }))
@@ -27,6 +24,15 @@ export const typedLinks = $inputRule(
       return tr.addMark(from, end - 1, link.create({ href: address, title: title || null })).removeStoredMark(link)
     }),
 )
+
+/** Whether typed text is code, or may become it because of an open backtick before it. */
+export function isCode(doc: Node, from: number, to: number): boolean {
+  const before = doc.resolve(from)
+  return (
+    before.parent.textBetween(0, before.parentOffset, undefined, ' ').split('`').length % 2 === 0 ||
+    doc.rangeHasMark(from, to, doc.type.schema.marks.inlineCode)
+  )
+}
 
 /** The stars touch their words, and the first one begins a word. Those of “5 * 3 * 2” and “5*3*2” stay. */
 export const typedEmphasis = $inputRule((ctx) =>

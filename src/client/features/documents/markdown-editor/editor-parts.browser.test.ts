@@ -356,6 +356,8 @@ test('typed Markdown is converted', { timeout: 60_000 }, async () => {
   await page.keyboard.press('Enter')
   await page.keyboard.type('- one')
   await page.keyboard.press('Enter')
+  await page.keyboard.type('- two')
+  await page.keyboard.press('Enter')
   await page.keyboard.press('Tab')
   await page.keyboard.type('deep')
   for (const _ of [1, 2, 3]) await page.keyboard.press('Enter')
@@ -364,6 +366,6 @@ test('typed Markdown is converted', { timeout: 60_000 }, async () => {
   await page.keyboard.type('int a;')
   expect(await page.locator('.ProseMirror a[href="old.md"]').count()).toBeGreaterThan(0)
   expect(await fileOf(page)).toContain(
-    'The end.\n\nSee [the **old** plan](old.md), `[a](b)`, *not* 5 * 3 * 2.\n\n---\n\nbelow\n\n- one\n  - deep\n\n```c++\nint a;\n```',
+    'The end.\n\nSee [the **old** plan](old.md), `[a](b)`, *not* 5 * 3 * 2.\n\n---\n\nbelow\n\n- one\n- two\n  - deep\n\n```c++\nint a;\n```',
   )
 })

@@ -1,7 +1,7 @@
 import { InputRule } from '@milkdown/kit/prose/inputrules'
 import { keymap } from '@milkdown/kit/prose/keymap'
 import { liftListItem, sinkListItem } from '@milkdown/kit/prose/schema-list'
-import { TextSelection, type Command } from '@milkdown/kit/prose/state'
+import { Plugin, TextSelection, type Command } from '@milkdown/kit/prose/state'
 import { isInTable } from '@milkdown/kit/prose/tables'
 import { $inputRule, $prose } from '@milkdown/kit/utils'
 import { moveBlocks, selectedBlocks } from './change-block.ts'
@@ -39,6 +39,25 @@ export const blockKeys = $prose(() =>
     'Mod-e': () => true,
     'Mod-u': () => true,
   }),
+)
+
+/** A marker typed at the start of an item, out of habit, is the one that it already has. */
+export const typedMarker = $prose(
+  () =>
+    new Plugin({
+      props: {
+        handleTextInput({ dispatch, state }, _from, to, text) {
+          const { $from, empty } = state.selection
+          const item = $from.depth > 2 ? $from.node(-1) : undefined
+          if (text !== ' ' || !empty || item?.type.name !== 'list_item' || $from.index(-1) > 0) return false
+          const isOrdered = $from.node(-2).type.name === 'ordered_list'
+          const before = $from.parent.textBetween(0, $from.parentOffset, undefined, ' ')
+          if (!(isOrdered ? /^\d+[.)]$/ : /^[-*+]$/).test(before)) return false
+          dispatch(state.tr.delete($from.start(), to))
+          return true
+        },
+      },
+    }),
 )
 
 /** Typing three dashes inserts a horizontal line, and the text continues below it. */

@@ -5,7 +5,7 @@ import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
 import './blocks.css'
 import type { EditorPart } from '../editor-part.ts'
-import { blockKeys, typedDivider } from './block-keys-plugin.ts'
+import { blockKeys, typedDivider, typedMarker } from './block-keys-plugin.ts'
 import { calloutDecorations, keepCalloutMarkers, leaveMarker } from './callouts.ts'
 import { followedEditor } from './follow-editor.ts'
 import { BlockHandle } from './handle/block-handle.tsx'
@@ -47,6 +47,7 @@ export const blocksPart: EditorPart = {
         tableView,
         blockKeys,
         typedDivider,
+        typedMarker,
         slashMenuPlugin(host),
         tableKeys,
         followedEditor,

@@ -49,6 +49,7 @@ test('letters that would go nowhere go to the chat’s message box, and never in
   await press('We 2 go', { on: 'letter' })
   // These belong to what has the focus.
   await press('?', { on: 'letter' })
+  await press('abc', { on: 'Prices of letter' })
   await page.getByRole('listbox').focus()
   await page.keyboard.type('abc')
   expect([await textOf(page, 'Words of letter'), await textOf(page, 'Reply to letter')]).toEqual(['Dear all', 'We 2 go'])

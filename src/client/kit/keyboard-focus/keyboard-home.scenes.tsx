@@ -122,6 +122,9 @@ export function Tabs() {
           {drawn.includes(name) && (
             <>
               <Composer label={`Reply to ${name}`} />
+              <article className="outline-none" data-slot="open-file">
+                <p tabIndex={-1}>Prices of {name}</p>
+              </article>
               <div
                 aria-label={`Words of ${name}`}
                 className="outline-none"

@@ -10,6 +10,8 @@ const HAS_OWN_KEYS = [
   'audio, canvas, iframe, video, [data-guest], [data-file-system-listing], [data-slot=docked-card]',
   // A folder whose rows are still to be drawn.
   ':focus:has(> [data-file-system-listing])',
+  // Whoever types in a document means the document, also if it can't be changed.
+  '[data-slot=open-file]',
 ].join()
 /** Stands in the page while a dialog covers it. */
 const MODAL = '[aria-modal=true], [data-base-ui-focus-guard]'

@@ -157,6 +157,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
           aria-label="Open file"
           className="relative flex min-w-0 flex-1 outline-none"
           data-keyboard-home
+          data-slot="open-file"
           onMouseDown={(event) => {
             const { clientX: x, clientY: y, currentTarget: part } = event
             if (event.button !== 0 || !isTextToWriteIn(file) || isDrawn(part)) return

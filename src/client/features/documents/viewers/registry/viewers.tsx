@@ -67,7 +67,7 @@ const VIEWS: Readonly<Record<ViewerName, ViewerRow>> = {
   },
   notebook: { render: onSurface(({ file: { url } }) => <NotebookViewer url={url} />) },
   pdf: { render: (context) => renderPdf(context) },
-  pptx: { render: askable(({ file: { url } }) => <PptxViewer url={url} />) },
+  pptx: { render: askable(shownOnly(({ file: { url } }) => <PptxViewer url={url} />)) },
   sqlite: { render: askable(({ file: { hostPath, url } }) => <SqliteViewer hostPath={hostPath} url={url} />) },
   text: {
     isEditedLive: true,

@@ -4,14 +4,20 @@ import { ReadOnlyNote } from './editor-notes.tsx'
 import { ShownOnlyContext } from './shown-only-context.ts'
 
 /**
- * Around a document that has a caret or a selected cell but can't be edited here. If the person types, tells them so and where they can
- * edit it.
+ * Around a document that is written in other programs and can't be edited here. If the person types, tells them so and where they can edit
+ * it.
  */
 export function ShownOnly({ children, hostPath }: { children: ReactNode; hostPath: string }) {
   const [hasTried, setHasTried] = useState(false)
   const tell = useCallback(() => setHasTried(true), [])
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (!isTyping(event)) return
+    tell()
+    // The space between two words would scroll the document.
+    if (event.key === ' ') event.preventDefault()
+  }
   return (
-    <div className="flex size-full flex-col" onKeyDownCapture={(event) => isTyping(event) && tell()}>
+    <div className="flex size-full flex-col outline-none" onKeyDownCapture={onKeyDown} tabIndex={-1}>
       {hasTried && <EditedElsewhere hostPath={hostPath} />}
       <div className="relative min-h-0 flex-1">
         <ShownOnlyContext value={tell}>{children}</ShownOnlyContext>
@@ -20,9 +26,10 @@ export function ShownOnly({ children, hostPath }: { children: ReactNode; hostPat
   )
 }
 
-function isTyping({ altKey, ctrlKey, key, metaKey, target }: KeyboardEvent): boolean {
-  if (altKey || ctrlKey || metaKey || (target instanceof HTMLElement && target.closest('input, textarea'))) return false
-  return key === 'Backspace' || key === 'Delete' || (key.length === 1 && key !== ' ')
+function isTyping({ altKey, ctrlKey, currentTarget, key, metaKey, target }: KeyboardEvent): boolean {
+  // The menus of the document's controls lie elsewhere in the page.
+  const isInDocument = target instanceof Element && currentTarget.contains(target) && !target.closest('button, input, textarea')
+  return isInDocument && !altKey && !ctrlKey && !metaKey && (key === 'Backspace' || key === 'Delete' || key.length === 1)
 }
 
 function EditedElsewhere({ hostPath }: { hostPath: string }) {

@@ -92,6 +92,12 @@ test.each([
   expect(again).not.toContain(MINE)
 })
 
+test('the agent hears of no lines that were there before, or to which its program has only added something', async () => {
+  await writer.turn(writer.bash('head -1 one.md'), save(SAVED))
+  const [told] = await writer.turn(writer.bash(`sed -i 's/night/day/; s/wall\\./wall. So was I./' one.md`))
+  expect([told, writer.read('one.md')]).toEqual([expect.not.stringContaining('taken these lines'), expect.stringContaining('So was I.')])
+})
+
 test.each<[what: string, write: keyof typeof WRITES, acts: () => Act[], isTold: boolean]>([
   ['has renamed', 'write_file', () => [writer.bash('cat one.md'), () => renameSync(writer.at('one.md'), writer.at('three.md'))], true],
   ['has deleted', 'cat >', () => [writer.call('read_file', 'one.md'), () => rmSync(writer.at('one.md'))], true],
@@ -126,7 +132,7 @@ test.each<[what: string, by: 'save' | 'saveAsAgent' | 'write', text: string, tol
   ['the person changes in the same line as a slow script stays', 'save', EDITED, 'kept as a version', EDITED],
 ])('what %s', async (_, by, text, tells, left) => {
   const saved = meanwhile(() => writer[by]('one.md', text))
-  const [told] = await writer.turn(writer.bash(SLOW))
+  const [, told] = await writer.turn(writer.bash('cat one.md'), writer.bash(SLOW))
   await saved
   expect([told, writer.read('one.md')]).toEqual([expect.stringContaining(tells), left])
   expect(writer.read('two.md')).toContain('One more')

@@ -33,18 +33,23 @@ type Session = {
   earlier?: Promise<Map<string, StepBack>[]>
 }
 
-/** Follows the person's work from the first file on. */
 const sessions = new Map<SessionId, Session>()
-let unfollow: (() => void) | undefined
+/** What the person's saves have added to files since the app was started. */
+const added = new Map<string, ReadonlySet<string>>()
+
+followPersonsFiles(({ at, saved }) => {
+  if (!saved) return
+  const [text, had] = [saved.bytes, saved.had ?? saved.bytes].map((bytes) => Buffer.from(bytes).toString('utf8'))
+  keepLatest(added, at, new Set(linesIn(text)).difference(new Set(linesIn(had))).union(added.get(at) ?? new Set()), MOST_FILES)
+  for (const { files } of sessions.values()) {
+    const left = files.get(at)
+    if (left) left.saved = text
+  }
+})
+const linesIn = (text: string): string[] => text.split(/\r?\n/)
+export const linesOfPerson = (hostPath: string): ReadonlySet<string> => added.get(hostPath) ?? new Set<string>()
 
 function session(sessionId: SessionId): Session {
-  unfollow ??= followPersonsFiles(({ at, saved }) => {
-    if (!saved) return
-    for (const { files } of sessions.values()) {
-      const left = files.get(at)
-      if (left) left.saved = Buffer.from(saved.bytes).toString('utf8')
-    }
-  })
   const found = sessions.get(sessionId) ?? { files: new Map<string, Left>() }
   sessions.set(sessionId, found)
   return found
@@ -110,11 +115,11 @@ export async function wroteFile(sessionId: SessionId, { before, hostPath, savedA
   if (!stats) return
   const { files } = session(sessionId)
   const { lines, own } = files.get(hostPath) ?? {}
-  const [had, has] = [before, text].map((each) => new Set(each.split(/\r?\n/)))
-  const added = has.difference(had)
+  const [had, has] = [before, text].map((each) => new Set(linesIn(each)))
+  const written = has.difference(had)
   const kept = own?.lines.filter((line) => has.has(line)) ?? []
-  const words = shown === undefined ? own && { ...own, lines: kept } : { lines: [...kept, ...added], shown }
-  const all = added.union(has.intersection(lines ?? new Set()))
+  const words = shown === undefined ? own && { ...own, lines: kept } : { lines: [...kept, ...written], shown }
+  const all = written.union(has.intersection(lines ?? new Set()))
   // If somebody else has written there at the same moment, the size differs.
   const left = { mtimeMs: stats.mtimeMs, lines: all, own: words, savedAt, size: Buffer.byteLength(text) }
   keepLatest(files, hostPath, left, MOST_FILES)

@@ -2,6 +2,7 @@ import { isUtf8 } from 'node:buffer'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { isWithin } from '../../../src/shared/text-merge/lacking-lines.ts'
 import { mergeLines } from '../../../src/shared/text-merge/merge-lines.ts'
 import { baseOfWriter, type Save } from '../../../src/shared/text-merge/read-before-writing.ts'
 import { readFile } from '../../base/files/own-data.ts'
@@ -15,7 +16,7 @@ import { shellPathIn } from '../../shell/paths/layout.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 import { changedLines } from '../model-tools/edit-file/diff.ts'
 import { WAS_GONE } from '../model-tools/write-file.ts'
-import { linesOfSession, type Replaced, savedByOthersAt, statsOf, wroteFile } from '../seen-files.ts'
+import { linesOfPerson, linesOfSession, type Replaced, savedByOthersAt, statsOf, wroteFile } from '../seen-files.ts'
 import { knowsFile, lastSent, type OfCall } from '../sent-files.ts'
 import { isTheWork } from './touches/the-work.ts'
 
@@ -176,12 +177,16 @@ async function putBack({ at, before, bytes, call, disk, file }: Left): Promise<S
   }
 }
 
-/** A program may have been meant to take these lines out. Nobody but the agent can tell. */
-async function noteOfLines({ at, before, call, disk, file, text }: Left, sent = ''): Promise<Settled | false> {
-  const known = new Set([text, sent].flatMap(linesOf)).union(
-    new Set(Array.from(linesOfSession(call.sessionId, file), (line) => line.trim())),
-  )
-  const gone = linesOf(before).filter((line) => !known.has(line))
+/**
+ * A program may have been meant to take these lines out. Nobody but the agent can tell. If it was never sent the text, only what the person has added
+ * is known to be others'.
+ */
+async function noteOfLines({ at, before, call, disk, file, text }: Left, sent: string | undefined): Promise<Settled | false> {
+  const trimmed = (lines: Iterable<string>) => new Set(Array.from(lines, (line) => line.trim()))
+  const known = trimmed(linesOfSession(call.sessionId, file)).union(new Set(linesOf(sent ?? '')))
+  const theirs = sent === undefined ? trimmed(linesOfPerson(file)) : undefined
+  // A line to which something was added is still there.
+  const gone = linesOf(before).filter((line) => !known.has(line) && (theirs?.has(line) ?? true) && !isWithin(text, line))
   if (!gone.length) return false
   const kept = await keepUnclaimed(call, file, Buffer.from(before))
   const lines = gone.join('\n')

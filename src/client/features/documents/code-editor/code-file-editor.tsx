@@ -77,6 +77,8 @@ function LiveCodeDocument({
   const { ask, card } = useAsk(hostPath, session)
 
   const hearAsk = useEffectEvent((asked: AskedSelection) => ask?.(asked))
+  // The file may have another name by then.
+  const refused = useEffectEvent((other: string) => tellRefused(hostPath, other))
   const begin = useEffectEvent((into: HTMLElement) =>
     createCodeSession({
       filename,
@@ -91,7 +93,7 @@ function LiveCodeDocument({
       ...(ask && { onAsk: (asked) => hearAsk(asked) }),
       onExternalChange(change) {
         report(change)
-        if (change.refused !== undefined) tellRefused(hostPath, change.refused)
+        if (change.refused !== undefined) refused(change.refused)
       },
       onFind: setFind,
       onStatus(next, detail) {

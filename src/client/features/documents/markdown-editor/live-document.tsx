@@ -54,6 +54,8 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
   const { ask, card } = useAsk(hostPath, session)
 
   const hearAsk = useEffectEvent((asked: AskRequest) => ask?.(asked))
+  // The file may have another name by then.
+  const refused = useEffectEvent((other: string) => tellRefused(hostPath, other))
   const told = useRef<string>(undefined)
   const begin = useEffectEvent((into: HTMLElement) =>
     createEditorSession({
@@ -63,7 +65,7 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
       ...(ask && { onAsk: (asked) => hearAsk(asked) }),
       onExternalChange(change) {
         setChanged(change)
-        if (change.refused !== undefined) tellRefused(hostPath, change.refused)
+        if (change.refused !== undefined) refused(change.refused)
         if (change.keptYours) {
           // The next save removes the other version from the file.
           const copy = { label: 'Copy the other', onClick: () => void navigator.clipboard.writeText(change.leftOut) }

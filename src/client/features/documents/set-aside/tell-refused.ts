@@ -17,6 +17,8 @@ export function tellRefused(hostPath: string, other: string): void {
     )
   toast.message('Kept your version', {
     id: `refused:${hostPath}`,
+    // The other text may be nowhere else.
+    duration: Infinity,
     description: `“${startOfText(words, MOST_SHOWN)}” was written elsewhere at the same time, and isn’t in this text.`,
     action: isProse(hostPath)
       ? { label: 'Add what’s missing', onClick: () => void add() }

@@ -15,6 +15,7 @@ export function reportNotes({ byPosition, keptYours, lost, lostWords, refused }:
   if (refused !== undefined)
     toast.info('Kept your version', {
       id: 'table-refused',
+      duration: Infinity,
       description: 'Rows you changed were also changed elsewhere.',
       action: { label: 'Copy the other', onClick: () => void navigator.clipboard.writeText(refused) },
     })

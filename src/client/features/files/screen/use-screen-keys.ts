@@ -25,7 +25,7 @@ export function useScreenKeys({ file, folder, leave, screen }: ScreenKeys): void
   }
   const press = useEffectEvent((event: KeyboardEvent) => {
     const { altKey, ctrlKey, defaultPrevented, key, metaKey, repeat, shiftKey, target } = event
-    const isHere = target === document.body || (target instanceof Node && screen?.contains(target))
+    const isHere = target instanceof Node && screen?.contains(target)
     if (defaultPrevented || !isHere || isTypingTarget(target) || altKey || ctrlKey || metaKey) return
     const isTaken = key === 'Escape' ? !shiftKey && leave() : key === ' ' && takeSpace(event, !shiftKey && !repeat)
     if (isTaken) event.preventDefault()

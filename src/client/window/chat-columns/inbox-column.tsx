@@ -10,6 +10,7 @@ import { focusComposerWhenDrawn, isKeyboardInList } from '../../kit/keyboard-foc
 import { composeAtom, remove } from '../../common/tabs/compose-state.ts'
 import { popOut } from '../../features/chat/drafts/pop-out.ts'
 import { ChatColumn } from './chat-column.tsx'
+import { fileNewChatAsListed } from '../../features/chat/projects/new-chat-project.ts'
 import { pointAtNewChat } from '../../features/chat/new-chat/point-at-new-chat.ts'
 import { useInbox } from '../../features/chat/inbox.ts'
 
@@ -44,6 +45,7 @@ export function InboxColumn({ isShown }: { isShown: boolean }) {
   const begin = () => {
     if (pathname === INBOX_HREF) pointAtNewChat()
     navigate(INBOX_HREF)
+    fileNewChatAsListed(store)
     leave()
     focusComposerWhenDrawn()
   }

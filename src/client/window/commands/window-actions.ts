@@ -5,6 +5,7 @@ import { zoomAtom } from '../../common/base/window-layout.ts'
 import { findAgainForKeyboard, openFindForKeyboard } from '../../kit/find/find-target.ts'
 import { holdForDialog } from '../../kit/keyboard-focus/keyboard-hold.ts'
 import { takeKeyboardAlong } from '../../kit/keyboard-focus/use-keyboard-home.ts'
+import { fileNewChatAsListed } from '../../features/chat/projects/new-chat-project.ts'
 import { toggleCommandMenu } from '../../features/command-menu/command-menu-open.ts'
 import { appTabsAtom } from '../../common/tabs/app-tabs/app-tabs-atom.ts'
 import type { AppTabs } from '../../common/tabs/app-tabs/app-tabs.ts'
@@ -43,7 +44,10 @@ export function windowActions({ appTabs, handlers, store }: Services): WindowAct
     closeInnermostHold: () => closeInnermostHold(store),
     closeSmallWindow,
     takeKeyboardAlong,
-    newChat: () => handlers.openScreen(INBOX_HREF),
+    newChat() {
+      handlers.openScreen(INBOX_HREF)
+      fileNewChatAsListed(store)
+    },
     newTab: () => appTabs.open(NEW_TAB_HREF),
     closeTab: () => selectedId !== null && appTabs.close(selectedId),
     reopenTab: () => void appTabs.reopenLastClosed(),

@@ -9,19 +9,12 @@ import { focusComposerWhenDrawn } from '../../../kit/keyboard-focus/keyboard-hol
 import { chatFiltersAtom, NO_FILTERS } from '../list/filters.ts'
 import { projectsOptions } from './state/projects-query.ts'
 import { newChatBoxesAtom } from '../new-chat/boxes.ts'
+import { pickNewChatProject } from './new-chat-project.ts'
 
 type Store = Pick<ReturnType<typeof getDefaultStore>, 'get' | 'set'>
 
 /** What each tab showed before a project was opened in it. Leaving the project returns there. */
 const placesBefore = new Map<string, string>()
-
-/** Sets or removes the project for the new chat in a tab. */
-export function pickNewChatProject(store: Store, { projectId, tabId }: { projectId?: string; tabId: string }): void {
-  store.set(newChatBoxesAtom, (boxes) => {
-    const { projectId: _, ...box } = boxes[tabId] ?? { draftId: null }
-    return { ...boxes, [tabId]: { ...box, ...(projectId !== undefined && { projectId }) } }
-  })
-}
 
 /** Shows the whole inbox again. Text that is already written keeps its project, but later drafts get none. */
 export function letGoOfProject(store: Store): void {

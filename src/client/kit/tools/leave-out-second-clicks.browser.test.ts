@@ -19,3 +19,15 @@ test('a double click removes one row, clicks one after the other count one by on
   await page.keyboard.type('All')
   expect(await page.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('All words')
 })
+
+test('a double click opens something and leaves it open, and counts twice on a stepper', async () => {
+  const page = await openScene(import.meta.url, 'Rows')
+  const opener = page.getByRole('button', { name: 'Undo 34 files' })
+  await opener.dblclick()
+  expect(await opener.getAttribute('aria-expanded')).toBe('true')
+  await opener.click()
+  expect(await opener.getAttribute('aria-expanded')).toBe('false')
+  const zoom = page.getByRole('button', { name: 'Zoom in' })
+  await zoom.dblclick()
+  expect(await zoom.textContent()).toBe('3')
+})

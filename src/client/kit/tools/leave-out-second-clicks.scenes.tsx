@@ -3,13 +3,21 @@ import { leaveOutSecondClicks } from './leave-out-second-clicks.ts'
 
 leaveOutSecondClicks()
 
-/** A list that moves up as all rows but the last leave it, and a button that puts a text field in its own place. */
+/** A list that moves up as all rows but the last leave it, a button that puts a text field in its own place, one that opens something, and a stepper. */
 export function Rows() {
   const [rows, setRows] = useState(['One', 'Two', 'Three', 'Four'])
   const [pressed, setPressed] = useState<string[]>([])
   const [isNaming, setNaming] = useState(false)
+  const [isOpen, setOpen] = useState(false)
+  const [zoom, setZoom] = useState(1)
   return (
     <>
+      <button aria-expanded={isOpen} onClick={() => setOpen(!isOpen)} type="button">
+        Undo 34 files
+      </button>
+      <button aria-label="Zoom in" onClick={() => setZoom(zoom + 1)} type="button">
+        {zoom}
+      </button>
       {isNaming ? (
         <input aria-label="Name" className="block" defaultValue="Some words" />
       ) : (

@@ -7,7 +7,7 @@ const REST_OF_CLICK = ['mousedown', 'pointerup', 'mouseup', 'click', 'dblclick']
 const CONTROL = 'a, button, input, label, select, summary, textarea, [contenteditable=true], [tabindex]'
 
 /** Without a control once the click has done all that it can. */
-type Press = { control?: Element | null; at: number; x: number; y: number }
+type Press = { control?: Element | null; isOpen?: boolean; at: number; x: number; y: number }
 
 /** The first press, with the time and the place of the latest. Undefined once its second click has been left out. */
 let first: Press | undefined
@@ -18,8 +18,9 @@ export function leaveOutNextClick(): void {
 }
 
 /**
- * Many people double-click out of habit. When the first click has put something else under the pointer, such as the next row of a list, this
- * leaves out the second one. Text fields still take it, since it only moves their caret. Returns a function that stops this.
+ * Many people double-click out of habit. When the first click has put something else under the pointer, such as the next row of a list, or
+ * has opened what the second one would close, this leaves out the second one. Text fields still take it, since it only moves their caret.
+ * Returns a function that stops this.
  */
 export function leaveOutSecondClicks(): () => void {
   const installed = new AbortController()
@@ -35,9 +36,11 @@ export function leaveOutSecondClicks(): () => void {
       const { button, clientX: x, clientY: y, target, timeStamp: at } = event
       const control = controlAt(target)
       const isNext = first !== undefined && button === 0 && at - first.at < SECOND_CLICK_WITHIN_MS && isNear(first, { x, y })
-      held = isNext && control !== first?.control && !takesCaret(target) ? event : undefined
+      const isOpen = isOpenBy(control)
+      const isSame = control === first?.control && isOpen === first?.isOpen
+      held = isNext && !isSame && !takesCaret(target) ? event : undefined
       isLeftOut = false
-      first = { control: isNext && first ? first.control : control, at, x, y }
+      first = { ...(isNext && first ? first : { control, isOpen }), at, x, y }
       if (held) event.stopImmediatePropagation()
     },
     listening,
@@ -47,7 +50,8 @@ export function leaveOutSecondClicks(): () => void {
       // Only here does the browser say whether it counts a double click. Clicks by an agent or an assistive program are each one of their own.
       isLeftOut = event.detail > 1
       if (!isLeftOut) {
-        if (first) first.control = controlAt(held.target)
+        const control = controlAt(held.target)
+        if (first) Object.assign(first, { control, isOpen: isOpenBy(control) })
         held.target?.dispatchEvent(new PointerEvent(held.type, held))
       }
       held = undefined
@@ -64,4 +68,6 @@ export function leaveOutSecondClicks(): () => void {
 const isNear = (one: { x: number; y: number }, other: { x: number; y: number }) =>
   Math.abs(one.x - other.x) <= SECOND_CLICK_WITHIN_PX && Math.abs(one.y - other.y) <= SECOND_CLICK_WITHIN_PX
 const controlAt = (target: EventTarget | null) => (target instanceof Element ? target.closest(CONTROL) : null)
+/** Whether what the control opens and closes is open. Panes have pressed buttons. */
+const isOpenBy = (control: Element | null) => (control?.ariaExpanded ?? control?.ariaPressed) === 'true'
 const takesCaret = (target: EventTarget | null) => isTextField(target) || (target instanceof HTMLElement && target.isContentEditable)

@@ -4,7 +4,7 @@ import { ToolbarTooltip } from '../../kit/ui/toolbar-tooltip.tsx'
 
 export const InboxToggle = ({ isOut, onToggle }: { isOut: boolean; onToggle: () => void }) => (
   <ToolbarTooltip chord="toggleInbox" label={isOut ? 'Hide the inbox' : 'Show the inbox'}>
-    <Button data-inbox-toggle onClick={onToggle} size="icon" type="button" variant="ghost-toolbar">
+    <Button aria-pressed={isOut} data-inbox-toggle onClick={onToggle} size="icon" type="button" variant="ghost-toolbar">
       <PanelLeft size={16} />
     </Button>
   </ToolbarTooltip>

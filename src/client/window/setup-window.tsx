@@ -6,6 +6,7 @@ import { WithDeveloperStrip } from './developer-strip/with-developer-strip.tsx'
 import { WindowZoomRoot } from './frame/window-zoom-root.tsx'
 import { CHROME_INSET } from '../common/base/chrome-inset.ts'
 import { WindowBorder } from './frame/window-border.tsx'
+import { PageMenu } from './shell/page-menu.tsx'
 import { WindowProviders } from './window-providers.tsx'
 
 /** An app window while the workspace has no folder yet. It shows the first-run setup. */
@@ -17,6 +18,7 @@ export const SetupWindow = ({ children }: { children?: ReactNode }) => (
           <WithDeveloperStrip>
             <div className="h-full bg-shell text-foreground">{children}</div>
           </WithDeveloperStrip>
+          <PageMenu />
         </ChromeInsetProvider>
       </WindowZoomRoot>
     </LucideProvider>

@@ -7,10 +7,10 @@ import type { WindowContextValue } from '../../common/tabs/context.ts'
 
 const FIELD = 'input:not([type=button],[type=checkbox],[type=radio],[type=submit],[type=range]),textarea'
 
-/** The window's own context menu, for all places without a menu of their own. */
+/** The window's own context menu, for all places without a menu of their own. Without `openPage`, the window has no tabs for links. */
 export function usePageContextMenu(
   show: (menu: ShownMenu) => Promise<string | null>,
-  { openPage }: Pick<WindowContextValue, 'openPage'>,
+  { openPage }: Partial<Pick<WindowContextValue, 'openPage'>> = {},
 ): void {
   const isDeveloperMode = useDeveloperMode()
   const open = useEffectEvent(async (event: MouseEvent) => {
@@ -19,15 +19,15 @@ export function usePageContextMenu(
     event.preventDefault()
     const under = parametersOf(event.target)
     const spelling = under.isEditable ? await spellingUnder() : undefined
-    const rows = contextMenuRows(under, { opensLinks: true, isDeveloperMode, spelling: spelling?.groups })
+    const rows = contextMenuRows(under, { opensLinks: openPage !== undefined, isDeveloperMode, spelling: spelling?.groups })
     if (!rows.length) return
     const picked = await show({ rows })
     await spelling?.acts.get(picked ?? '')?.()
     switch (picked as ContextMenuAction | null) {
       case 'openLink':
-        return openPage(under.linkURL)
+        return openPage?.(under.linkURL)
       case 'openLinkInNewTab':
-        return openPage(under.linkURL, { newTab: true })
+        return openPage?.(under.linkURL, { newTab: true })
       case 'copyLink':
         return navigator.clipboard.writeText(under.linkURL)
       case 'saveMedia':

@@ -1,5 +1,6 @@
 import { ORPCError } from '@orpc/client'
 import { SAVE_AGAIN_MS } from '../../../../shared/save-pace.ts'
+import { keepLatest } from '../../../../shared/keep-latest.ts'
 import type { TextEdit } from '../../../../shared/text-edits.ts'
 import { createFileWriter, type OwnSave } from './file-writer.ts'
 import { noteLastSave, type LiveSession } from './open-editors.ts'
@@ -71,8 +72,9 @@ const TYPING_MS = 10_000
 const BUSY_RETRY_MS = 250
 /** A program that writes so soon after a save may have read the file before it. Of agents' commands, the app knows when they began. */
 const UNREAD_MS = 5000
-/** How many versions of other writers are remembered. */
+/** How many versions of other writers are remembered, and how often one has to come until it stays. */
 const MOST_MET = 20
+const ANSWERED = 2
 /** What a full disk or a lost server refused is tried again after this time, without a word until the outcome changes. */
 const FAILED_RETRY_MS = 5000
 /**
@@ -97,8 +99,8 @@ export function createFileSession<Save extends OwnSave>(document: OpenDocument<S
   let savingAgain: ReturnType<typeof setTimeout> | undefined
   /** The failure that is known while a save is tried again. */
   let knownFailure: string | undefined
-  /** What others have written here. */
-  const met = new Set<string>()
+  /** How often others have written a text here. */
+  const met = new Map<string, number>()
 
   const writer = createFileWriter<Save>({ ...document, files, hostPath })
   const readWhole = createWholeReader({
@@ -197,15 +199,14 @@ export function createFileSession<Save extends OwnSave>(document: OpenDocument<S
   async function takeIn(read: ReadText) {
     if (read.version === document.version()) return
     await document.takeIn(read, await savesUnreadBy(read.version))
-    met.add(read.version)
-    if (met.size > MOST_MET) met.delete(Array.from(met)[0])
+    keepLatest(met, read.version, (met.get(read.version) ?? 0) + 1, MOST_MET)
     writer.forgetSaves()
     goOn()
   }
 
   async function savesUnreadBy(version: string): Promise<readonly Save[]> {
-    // Who writes the same text again, such as a program that puts each saved text in order, wants it like this.
-    if (!writer.savesSince(0).length || isOwnWrite(version) || met.has(version)) return []
+    // Whoever answers each save by the same text, such as a program that removes what is never used, wants it like this.
+    if (!writer.savesSince(0).length || isOwnWrite(version) || (met.get(version) ?? 0) >= ANSWERED) return []
     const path = writer.path()
     // Whoever changes the branch or stashes their changes wants the text as it is there, without what they have just written here.
     if (await files.isCheckedOut?.(path).catch(() => false)) return []

@@ -218,11 +218,12 @@ test('if another computer changes a line that was just saved, the person’s tex
   expect(external).toMatchObject([{ refused: theirs }])
 })
 
-test('a program that puts each saved text in order has its way, and one that writes all anew has to do so twice', async () => {
+test('a program that puts each saved text in order has its way, and one that answers each save alike in the end, too', async () => {
   const { live, onDisk, type, written } = await open(NOTES)
   type('two ', 'typed ')
   await live.flush()
-  for (const left of [NOTES.replace('two ', 'two typed '), 'All is new.\n\nReally.\n']) {
+  const own = NOTES.replace('two ', 'two typed ')
+  for (const left of [own, own, 'All is new.\n\nReally.\n']) {
     await written('All is new.\n\nReally.\n')
     await live.flush()
     expect(onDisk()).toBe(left)

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { mergeWithSaves } from './written-text.ts'
+
+test.each([
+  [
+    'code',
+    'const total = 3;\n\nlog(total);\n',
+    "const total = 3; \nconst name = 'Anna'\n\nlog(total);\n",
+    'const total = 3;\nconst name = "Anna";\n\nlog(total);\n',
+  ],
+  [
+    'several lines',
+    'one();\n\nlast();\n',
+    'one();\nif (a) log( a )\n\nelse log( b )\n\nlast();\n',
+    'one();\nif (a) log(a);\nelse log(b);\n\nlast();\n',
+  ],
+  [
+    'wrapped prose',
+    'The band plays and the choir sings for an\nhour.\n',
+    'The band plays and the choir sings for an Ann needs forty chairs.\nhour.\n',
+    'The band plays and the choir sings for an\nAnn needs forty chairs. hour.\n',
+  ],
+])('a formatter that writes a save anew has read it (%s)', (_, before, last, theirs) => {
+  expect(mergeWithSaves({ before: [before], last, ours: last, theirs })).toBeUndefined()
+})
+
+test('a writer who has made the same correction has not read what else was saved', () => {
+  const [before, last] = ['It is wich one.\nThe end\n', 'It is which one.\nThe end\nNessa waited.\n']
+  expect(mergeWithSaves({ before: [before], last, ours: last, theirs: 'It is which one.\nThe end\n' })?.text).toBe(last)
+})

@@ -107,7 +107,7 @@ test('messages are saved and read in order, and a refused one leaves nothing', a
   await expect(send('x')).rejects.toThrow('EIO')
   flush.mockRestore()
   turns.actor.send({ type: 'prepareToTrashChat', id: turns.chatId })
-  await expect(send('x')).rejects.toThrow('trash')
+  await expect(send('x')).rejects.toThrow('Trash')
   expect(unwrap(await ChatReads.messageIds(turns))).toEqual(before)
   const [{ messages }] = (await foldChatInFolder(chatDir(turns.chatId))).sessions
   expect(messages.map(({ id }) => id)).toEqual(before)

@@ -9,6 +9,7 @@ import { blockKeys, typedDivider, typedMarker } from './block-keys-plugin.ts'
 import { calloutDecorations, keepCalloutMarkers, leaveMarker } from './callouts.ts'
 import { followedEditor } from './follow-editor.ts'
 import { BlockHandle } from './handle/block-handle.tsx'
+import { lineBelow } from './line-below.ts'
 import { drawnLineBreaks } from './line-breaks.ts'
 import { bareLineStarts } from './line-starts.ts'
 import { trackPageRoom } from './placement.ts'
@@ -46,6 +47,7 @@ export const blocksPart: EditorPart = {
         openTasks,
         tableView,
         blockKeys,
+        lineBelow,
         typedDivider,
         typedMarker,
         slashMenuPlugin(host),

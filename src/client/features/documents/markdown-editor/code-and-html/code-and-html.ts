@@ -13,6 +13,7 @@ import { createElement as draw, Fragment, useLayoutEffect } from 'react'
 import { isMacOS } from '../../../../../shared/os-conventions.ts'
 import { syntaxClassHighlighter } from '../../../../../shared/syntax-highlight.ts'
 import { useIsActiveTab } from '../../../../kit/hooks/active-tab.ts'
+import { addLine, isEndOfText } from '../blocks/line-below.ts'
 import type { EditorPart } from '../editor-part.ts'
 import { codeBlockAt } from './code-block-at.ts'
 import { codeBlockWithInfo, isFormula, typedFence } from './code-block-schema.ts'
@@ -82,18 +83,15 @@ const CODE = [
   CodeView.scrollHandler.of((code) => !code.hasFocus),
 ]
 
-/** Below a code block at the end of the document there is no line, so the arrow key adds one. */
+/** Below a code block at the end of the text there is no line, so the arrow key adds one. */
 const leavesAtEnd = (ctx: Ctx) => {
   const run = ({ dom, state }: CodeView): boolean => {
     const { empty, head } = state.selection.main
     const view = ctx.get(editorViewCtx)
-    const { doc, schema, tr } = view.state
     const block = codeBlockAt(view, dom)
-    const isLast = block !== undefined && block.pos + block.node.nodeSize === doc.content.size
-    if (!empty || !isLast || state.doc.lineAt(head).to < state.doc.length) return false
-    tr.insert(doc.content.size, schema.nodes.paragraph.create())
-    view.dispatch(tr.setSelection(TextSelection.atEnd(tr.doc)).scrollIntoView())
-    view.focus()
+    const end = block && block.pos + block.node.nodeSize
+    if (!empty || end === undefined || !isEndOfText(view, end) || state.doc.lineAt(head).to < state.doc.length) return false
+    addLine(view, end)
     return true
   }
   return Prec.highest(keymap.of([{ key: 'ArrowDown', run }]))

@@ -855,6 +855,26 @@ test.each(FIELDS)('an agent that fills in another field leaves the person’s ca
   expect(await guest.holdsOffAgent()).toBe(true)
 })
 
+test('who clicks again into the field that has the focus writes on there after an agent has filled in another', async () => {
+  entries = `<input id="street" ${ON_TOP}><input id="city">`
+  const { window, guest } = await openGuest(`${site.address}/entries`)
+  const type = async (key: string) => {
+    await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', text: key, key })
+    await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyUp', key })
+  }
+  await vi.waitFor(async () => {
+    await press(window, { x: 15, y: 15 })
+    expect(await valueOf(guest, 'document.activeElement.id')).toBe('street')
+  })
+  await press(window, { x: 15, y: 15 })
+  const agent = await guest.openSession()
+  await guest.holdsOffAgent()
+  await agent.send('Runtime.evaluate', { expression: 'city.focus()' })
+  await agent.send('Input.insertText', { text: 'Bern' })
+  for (const key of 'abc') await type(key)
+  await vi.waitFor(async () => expect(await valueOf(guest, '[street.value, city.value]')).toEqual(['abc', 'Bern']))
+})
+
 test('what the browser puts back after Back is still the person’s, unless an agent entered it', async () => {
   const { window, guest } = await openGuest(`${site.address}/form`)
   const agent = await guest.openSession()

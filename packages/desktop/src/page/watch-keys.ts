@@ -67,7 +67,7 @@ export function watchKeys(
   const keys: GuestKeys = {
     give(to) {
       keyboard = to
-      isLent ||= to !== 'person'
+      if (to !== 'person') lend()
     },
     hold() {
       keptUntil = performance.now() + keysKeptMs
@@ -113,7 +113,7 @@ export function watchKeys(
       else if (window !== top) caretIn.focus({ preventScroll: true })
     },
     lendCaret() {
-      isLent = true
+      lend()
       return returnedAt
     },
     focused() {
@@ -124,6 +124,11 @@ export function watchKeys(
   }
   Object.assign(globalThis, { tesselwickKeys: keys })
 
+  function lend() {
+    // No event says that the person pressed into the field that had the focus already.
+    if (!isLent && document.hasFocus() && document.activeElement !== document.body) caretIn ??= keys.focused() as HTMLElement
+    isLent = true
+  }
   const takesText = (at: HTMLElement) => at.isContentEditable || /^(?:iframe|input|textarea)$/.test(at.localName)
   /** Whether an agent has moved the person's caret, here or from another frame. */
   function isCaretAway(): boolean {

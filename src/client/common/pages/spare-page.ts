@@ -12,6 +12,8 @@ export function createPageFrame(options: GuestElementOptions): PageFrame {
     overflow: 'hidden',
     position: 'fixed',
     transform: 'translate3d(0, 0, 0)',
+    // What the person selects beside the page would otherwise go on into it, and from there through the whole window.
+    userSelect: 'none',
     willChange: 'transform',
   })
   const guest = createGuestElement(options)

@@ -124,7 +124,12 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
   useHomes({ file, filePart, folderPart, isFolderShown })
 
   return (
-    <div className={cn('relative flex size-full min-h-0 overflow-clip bg-background', info && !isNarrow && ROOM_FOR_INFO)} ref={setFrame}>
+    <div
+      className={cn('relative flex size-full min-h-0 overflow-clip bg-background outline-none', info && !isNarrow && ROOM_FOR_INFO)}
+      ref={setFrame}
+      // Has the keyboard after a click on something here that doesn't take it, such as the information card.
+      tabIndex={-1}
+    >
       <ToldPlace file={file} folder={folder} rows={rows} />
       {isFolderShown && (
         <div

@@ -25,9 +25,12 @@ export function useScreenKeys({ file, folder, leave, screen }: ScreenKeys): void
   }
   const press = useEffectEvent((event: KeyboardEvent) => {
     const { altKey, ctrlKey, defaultPrevented, key, metaKey, repeat, shiftKey, target } = event
-    const isHere = target instanceof Node && screen?.contains(target)
-    if (defaultPrevented || !isHere || isTypingTarget(target) || altKey || ctrlKey || metaKey) return
-    const isTaken = key === 'Escape' ? !shiftKey && leave() : key === ' ' && takeSpace(event, !shiftKey && !repeat)
+    const isInScreen = target instanceof Node && screen?.contains(target) === true
+    if (defaultPrevented || isTypingTarget(target) || altKey || ctrlKey || metaKey) return
+    const isTaken =
+      (key === 'Escape' && isInScreen && !shiftKey && leave()) ||
+      // A film also plays on after a click beside its screen.
+      (key === ' ' && (isInScreen || target === document.body) && takeSpace(event, !shiftKey && !repeat))
     if (isTaken) event.preventDefault()
   })
   useEffect(() => {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { removeHeld, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
@@ -19,7 +20,7 @@ type AddedFile = { folder: string } & ({ from: string } | { name: string; conten
 
 type AddServices = TextServices & { leftovers: Leftovers }
 
-/** Puts a file beside the document that shows it, under a free name. If the file is already there, it is used as it is. */
+/** Puts a file beside the document that shows it, under a free name. If the file is already there or in a folder below, it is used as it is. */
 export async function addFile(added: AddedFile, services: AddServices): Promise<{ path: string }> {
   const folder = await reach(added.folder, services)
   if ('name' in added) {
@@ -28,7 +29,7 @@ export async function addFile(added: AddedFile, services: AddServices): Promise<
   }
   const from = await reach(added.from, services)
   if (!(await services.disk.look('regularFile', { at: from }))) throw new Error('This is not a file')
-  if ((await realpath(path.dirname(from))) === (await realpath(folder))) return { path: from }
+  if (isAtOrIn(await realpath(folder), await realpath(path.dirname(from)))) return { path: from }
   await using file = await atPersonsPlace(from, openFileAt, { follow: true })
   return await place(folder, path.basename(from), (staging) => copyToNewFile(file, staging), services)
 }

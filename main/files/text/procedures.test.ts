@@ -73,17 +73,17 @@ test('a window gets a code that says why a file was not saved', async () => {
 })
 
 test('a file is added to a document’s folder with a free name, and one from there is used as it is', async () => {
-  const at = fillFolder(temporaryFolder(), 'notes/pic.png', 'other/pic.png', 'other/deep/')
+  const at = fillFolder(temporaryFolder(), 'notes/pic.png', 'notes/figures/map.png', 'other/pic.png', 'other/deep/')
   const add = (added: { from: string } | { name: string; content: string }) =>
     call(files.addFile, { folder: at('notes'), ...added }, { context }).then((added) => path.relative(at(''), added.path))
   const content = Buffer.from('pasted').toString('base64')
-  expect(await add({ from: at('notes/pic.png') })).toBe('notes/pic.png')
+  for (const there of ['notes/pic.png', 'notes/figures/map.png']) expect(await add({ from: at(there) })).toBe(there)
   const [copied, pasted] = [await add({ from: at('other/pic.png') }), await add({ name: 'pic.png', content })]
   expect([copied, pasted].map((name) => readFileSync(at(name), 'utf8'))).toEqual(['other/pic.png', 'pasted'])
   expect(readFileSync(at('notes/pic.png'), 'utf8')).toBe('notes/pic.png')
   for (const bad of [{ name: '../x', content }, { from: at('other/deep') }, { from: at('gone') }])
     await expect(add(bad)).rejects.toMatchObject({ code: 'CANNOT_WRITE' })
-  expect([readdirSync(at('notes')).length, left]).toEqual([3, []])
+  expect([readdirSync(at('notes')).length, left]).toEqual([4, []])
 })
 
 test('for an alias, its target is added', async () => {

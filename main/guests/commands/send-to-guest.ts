@@ -9,6 +9,8 @@ import { wakeGuest } from '../life/sleep.ts'
 import { pageRules } from '../page-rules.ts'
 import { presses } from '../presses.ts'
 import { CdpCommandTimeoutError } from './command-timeout.ts'
+import { fillingRoad, takeWaiting, waitsForText } from './fill-field.ts'
+import { isPageWork } from './page-work.ts'
 import { letPersonGoFirst } from './person-first.ts'
 import { sendCommand, type CommandRoad } from './send-command.ts'
 
@@ -45,7 +47,15 @@ export function createCommandRoads({
   async function sendToGuest(targetId: BrowserTargetId, command: Command, road?: CommandRoad) {
     const entry = await awake(targetId)
     if (!entry) throw notFound(targetId, command.method)
-    await letPersonGoFirst(entry, command)
+    const emptying = isPageWork(command.method, command.params) ? takeWaiting(entry) : undefined
+    const isFilling = command.method === 'Input.insertText'
+    const plainRoad = road ?? ownRoad(entry)
+    if (emptying && !isFilling) {
+      await letPersonGoFirst(entry, emptying)
+      await plainRoad(emptying.method, emptying.params, emptying.frame).catch(() => {}) // The field is gone.
+    }
+    await letPersonGoFirst(entry, emptying && isFilling ? emptying : command)
+    if (waitsForText(entry, command)) return { result: { type: 'undefined' } }
     if (isAgentDrivenCommand(command.method)) {
       entry.lastAgentCommandAt = Date.now()
       entry.hasAgentInput ||= command.method.startsWith('Input.')
@@ -53,7 +63,12 @@ export function createCommandRoads({
       if (isOpening || isPress(command.params)) presses.note(targetId, { by: 'agent', at: Date.now(), ...(isOpening && { isOpening }) })
       if (!road) await emulateFocus(entry)
     }
-    return sendCommand({ ...command, drawing: drawing(), entry, logger, road: road ?? ownRoad(entry) })
+    const writeApart = async () => {
+      await letPersonGoFirst(entry, command)
+      return plainRoad(command.method, command.params, command.frame)
+    }
+    const taken = emptying && isFilling ? fillingRoad(emptying, plainRoad, writeApart) : plainRoad
+    return sendCommand({ ...command, drawing: drawing(), entry, logger, road: taken })
   }
   const ownRoad =
     ({ guestContents, targetId }: GuestEntry): CommandRoad =>

@@ -242,6 +242,16 @@ test('words typed fast below a table, also a sorted or filtered one, each get th
   expect(await table()).toBe(`${before}, f 1, g 2, h , i , j 3, k 4, l 0, m 0`)
 })
 
+test('what is typed after a click beside the cells replaces none of them', async () => {
+  const page = await openScene(import.meta.url, 'People')
+  await page.locator('#cell-0-1').click()
+  const grid = (await page.getByRole('grid').boundingBox())!
+  await page.mouse.click(grid.x + grid.width - 40, grid.y + grid.height - 40)
+  const before = await page.title()
+  await page.keyboard.type('ill\n')
+  expect([await selected(page), await page.title()]).toEqual([0, before])
+})
+
 test.each([
   ['the next value is for the row below', 'b', ['Enter', 'C', 'Enter', 'D', 'Enter'], 'a, C, D; B'],
   ['a new row follows the last one', 'd', ['Enter', 'E', 'Enter'], 'a, b, c, E; B'],

@@ -19,6 +19,7 @@ import { Button } from '../ui/button.tsx'
 import { TesselwickGlyph } from '../ui/glyph-button.tsx'
 import { BodyCell, CellEditor, ComposedText, HEADER_HEIGHT, HeaderCell, ROW_HEIGHT } from './cells.tsx'
 import { formsOfCells, toClipboard } from './clipboard-text.ts'
+import { MIDDLE_BUTTON } from '../tools/click-gestures.ts'
 import { isCommentChord } from '../tools/comment-chord.ts'
 import { CellMenu, writeToClipboard } from './cell-menu.tsx'
 import { ColumnMenu, HeaderMenu } from './column-menu.tsx'
@@ -283,6 +284,8 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
             // The browser lets anything be selected that an input method writes into, and would select all rows on the way.
             event.preventDefault()
             event.currentTarget.focus({ preventScroll: true })
+            // Beside the cells, nothing is meant, and what is typed next mustn't replace the last one.
+            if (event.button !== MIDDLE_BUTTON && !isOnScrollbar(event) && !cellAt(view, event).isCell) select(undefined)
           }}
           onPaste={(event) => hasKeyboard(event) && goTo(editing.onPaste(event))}
           onPointerDown={(event) => {
@@ -419,6 +422,8 @@ const isOneCell = ({ firstColumn, firstRow, lastColumn, lastRow }: Bounds) => fi
 /** Opaque, because neighbouring rows overlap at their edges. */
 const ODD_ROW = 'bg-[color-mix(in_oklab,var(--muted)_55%,var(--background))]'
 const cellId = ({ column, row }: { row: number; column: number }) => `cell-${row}-${column}`
+const isOnScrollbar = ({ currentTarget, nativeEvent, target }: MouseEvent<HTMLElement>) =>
+  target === currentTarget && (nativeEvent.offsetX >= currentTarget.clientWidth || nativeEvent.offsetY >= currentTarget.clientHeight)
 const isOnCells = (target: EventTarget) => target instanceof Element && !target.closest('[data-slot=grid-head], textarea')
 
 /** Selects with the pointer, and keeps scrolling while the pointer is held past an edge. */

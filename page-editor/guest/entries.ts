@@ -197,8 +197,11 @@ function followEntries(channel: EntriesChannel, mostChars: number) {
       else entered.delete(field)
     }
     password = findPassword()
-    if (entered.size || (password && !asked.some(({ label }) => label.startsWith('input password')))) asked = []
-    else if (asked.length && document.readyState === 'complete') fillIn()
+    if (password && !asked.some(({ label }) => label.startsWith('input password'))) asked = []
+    if (asked.length && document.readyState === 'complete') {
+      fillIn()
+      if (performance.now() > looksUntil) asked = []
+    }
     if (entered.size || password || performance.now() > ARRIVES_WITHIN_MS) tell()
     if (entered.size || performance.now() < looksUntil) return
     clearInterval(looking)
@@ -242,7 +245,7 @@ function followEntries(channel: EntriesChannel, mostChars: number) {
   Object.assign(globalThis, { tesselwickEntries: { hear } } satisfies Outer)
   for (const kind of HEARD) addEventListener(kind, (event) => isAgents(event) || hear(event), passive)
 
-  /** Fills everything in if the page is as it was, and nothing otherwise. */
+  /** Fills everything in if the page is as it was, and nothing otherwise. What the person has entered since stays. */
   function fillIn() {
     const fields = visibleFields()
     const labels = labelsOf(fields)
@@ -251,18 +254,33 @@ function followEntries(channel: EntriesChannel, mostChars: number) {
       labels[at] === label && (givenBySite(field) === was || valueOf(field) === value)
     if (fields.length !== asked.length || !fields.every((field, at) => isSame(field, asked[at], at))) return
     const focused = document.activeElement as HTMLElement | null
+    const selection = getSelection()
+    const selected = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined
+    const since = Array.from(entered.keys())
+    const isEntered = (field: Field) => since.some((each) => each === field || isOtherChoice(each, field))
     for (const [at, entry] of asked.entries()) {
       const field = fields[at]
-      if (entry.value === undefined) continue
+      if (entry.value === undefined || isEntered(field)) continue
       before.set(field, entry.before)
       if (valueOf(field) !== entry.value) fill(field, entry.value, entry.markup)
       entered.set(field, undefined)
       // The person is asked about these words, too, when they close the page.
       own.tesselwickGuest?.noteRestored(field)
     }
+    asked = []
     if (document.activeElement === focused) return
     ;(document.activeElement as HTMLElement).blur()
     focused?.focus()
+    // They may be writing there.
+    if (!focused?.isContentEditable || !selected) return
+    selection?.removeAllRanges()
+    selection?.addRange(selected)
+  }
+  /** Whether the choice of one takes the other one back. */
+  function isOtherChoice(one: Field, other: Field): boolean {
+    if (typeOf(one) !== 'radio' || typeOf(other) !== 'radio') return false
+    const [{ form, name }, next] = [one as HTMLInputElement, other as HTMLInputElement]
+    return name !== '' && form === next.form && name === next.name
   }
   function fill(field: Field, value: string, markup = '') {
     if (isChoice(field)) return field.click()

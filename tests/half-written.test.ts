@@ -182,6 +182,69 @@ test('a page that was open when the app was killed has its fields filled as they
   await next.getByRole('dialog', { name: 'Leave this page?' }).getByRole('button', { name: 'Leave' }).click()
 })
 
+const MEMO = `<title>Memo</title><style>body, form { margin: 0 } a, button, div, textarea { display: block; box-sizing: border-box; width: 300px; height: 100px }</style>
+  <div id="memo" contenteditable></div><textarea></textarea><a href="/price">Price</a><form method="post" action="/price"><button>Send</button></form><script>
+  setInterval(() => fetch('/shows?' + encodeURIComponent(memo.innerText + '|' + document.querySelector('textarea').value)).catch(() => {}), 100)</script>`
+
+test('whoever goes back to a page finds what they wrote there and didn’t send, formatted text included', async () => {
+  let shown: string | undefined
+  const site = await serveSite(({ url = '' }, response) => {
+    if (url.startsWith('/shows?')) shown = decodeURIComponent(url.slice(7))
+    response.end({ '/memo': MEMO, '/price': '<title>Price</title>' }[url] ?? '')
+  })
+  onTestFinished(() => void site.stop())
+  const { window } = await sharedApp()
+  await openPage(window, `${site.address}/memo`)
+  await tab(window, 'Memo').waitFor()
+  await writeInPage(window, 'Call Dag')
+  await writeInPage(window, 'Ask Ben', 140)
+  await expect.poll(() => shown).toBe('Call Dag|Ask Ben')
+  const leaveAndReturn = async (below: number) => {
+    await writeInPage(window, '', below)
+    await tab(window, 'Price').waitFor()
+    shown = undefined
+    await window.getByRole('button', { name: 'Back', exact: true }).filter({ visible: true }).click()
+  }
+  await leaveAndReturn(240)
+  await expect.poll(() => shown, { timeout: 10_000 }).toBe('Call Dag|Ask Ben')
+  await pause(window)
+  await leaveAndReturn(340)
+  await tab(window, 'Memo').waitFor()
+  await window.waitForTimeout(4000)
+  // The browser itself fills plain fields.
+  expect(shown).toBe('|Ask Ben')
+})
+
+test('a letter that is typed while the page still loads doesn’t cost the rest of what was entered', async () => {
+  let shown: string | undefined
+  let isSlow = false
+  let load = () => {}
+  const site = await serveSite(({ url = '' }, response) => {
+    if (url.startsWith('/shows?')) shown = decodeURIComponent(url.slice(7))
+    if (url === '/stamp' && isSlow) load = () => response.end()
+    else response.end(url === '/memo' ? `${MEMO}<img src="/stamp">` : '')
+  })
+  onTestFinished(() => void site.stop())
+  const { app, window } = await sharedApp()
+  await openPage(window, `${site.address}/memo`)
+  await tab(window, 'Memo').waitFor()
+  await writeInPage(window, 'Call Dag')
+  await writeInPage(window, 'Ask Ben', 140)
+  await expect.poll(() => shown).toBe('Call Dag|Ask Ben')
+  await pause(window)
+  isSlow = true
+  shown = undefined
+  const next = await killAndRestart(app)
+  await expect.poll(() => shown, { timeout: 20_000 }).toBe('|')
+  await writeInPage(next, 'Buy', 140)
+  await pause(next)
+  expect(shown).toBe('|Buy')
+  load()
+  await expect.poll(() => shown).toBe('Call Dag|Buy')
+  await next.keyboard.type(' tea')
+  await expect.poll(() => shown).toBe('Call Dag|Buy tea')
+})
+
 /** The teacher's marks, with the class that the site has chosen. It tells what it holds. */
 const marksOf = (names: string[]) =>
   `<title>Marks</title><style>body, table { margin: 0 } input { height: 40px }</style>

@@ -76,9 +76,9 @@ export function createKeptEntries({ changed, file, isOpenTab, logger }: KeptEntr
   function store() {
     for (const [targetId, { at }] of tabs) if (Date.now() - at > KEPT_FOR_MS) tabs.delete(targetId)
     changed()
-    // What was left is only of use until the next page is there.
+    // What was left is only of use while the app runs.
     const kept = { tabs: Object.fromEntries(tabs), names: Object.fromEntries(names) }
-    const text = JSON.stringify(kept, (key, value: unknown) => (key === 'left' ? undefined : value))
+    const text = JSON.stringify(kept, (key, value: unknown) => (key === 'left' || key === 'behind' ? undefined : value))
     const write = async () => {
       await mkdir(path.dirname(file()), { recursive: true })
       await replaceOwnFile(file(), text, { like: { mode: 0o600 } })
@@ -88,7 +88,7 @@ export function createKeptEntries({ changed, file, isOpenTab, logger }: KeptEntr
   function change(targetId: BrowserTargetId, next: (tab: TabEntries) => TabEntries, at = tabs.get(targetId)?.at ?? Date.now()) {
     const before = tabs.get(targetId)
     const tab = { ...next(before ?? {}), at }
-    if (tab.page || tab.unsent || tab.left) tabs.set(targetId, tab)
+    if (tab.page || tab.unsent || tab.left || tab.behind?.length) tabs.set(targetId, tab)
     else tabs.delete(targetId)
     if (!isDeepStrictEqual(before, tabs.get(targetId))) store()
   }
@@ -130,16 +130,18 @@ export function createKeptEntries({ changed, file, isOpenTab, logger }: KeptEntr
       guest.on('failed', ({ isMainFrame }) => isMainFrame && change(targetId, (tab) => withPageGone(tab, 'unsent')))
       let asked: string | undefined
       let way: string | undefined
+      let isFromHistory = false
       guest.onCommandEvent((method, params) => {
         const { frameId, navigationType, reason } = params as { frameId?: string; navigationType?: string; reason?: string }
         if (frameId !== guest.targetId) return
         if (method === 'Page.frameRequestedNavigation') asked = reason
         if (method !== 'Page.frameStartedNavigating' || navigationType?.toLowerCase().includes('samedocument')) return
         way = navigationType?.startsWith('reload') ? 'reload' : asked
+        isFromHistory = navigationType === 'historyDifferentDocument'
         asked = undefined
       })
       guest.on('navigated', ({ address, isWithinPage }) => {
-        change(targetId, (tab) => (isWithinPage ? withAddress(tab, address) : withNextPage(tab, { address, way })))
+        change(targetId, (tab) => (isWithinPage ? withAddress(tab, address) : withNextPage(tab, { address, isFromHistory, way })))
         ask(targetId, guest)
       })
       entry.destructionListeners.add(() => {

@@ -3,8 +3,8 @@ import type { EntriesNews, PageField } from '../../../page-editor/guest/entries.
 type PageEntries = {
   address: string
   fields: PageField[]
-  /** The page is no longer there, though the person hasn't left it: it ended, or what they sent met no connection. */
-  gone?: 'ended' | 'unsent' | undefined
+  /** The page isn't there as it was: it ended, what the person sent met no connection, or they left it and have come back. */
+  gone?: 'ended' | 'unsent' | 'left' | undefined
 }
 /** Longer texts of a page after which the person had to sign in. */
 type UnsentText = {
@@ -23,6 +23,8 @@ export type TabEntries = {
   unsent?: UnsentText | undefined
   /** What the tab held when the site went on to the page that is there now. It is only of use if that asks the person to sign in. */
   left?: Pick<TabEntries, 'page' | 'unsent'> | undefined
+  /** Pages that the person left without sending anything. They may go back to them. */
+  behind?: PageEntries[] | undefined
 }
 
 const FROM_WORDS = 10
@@ -70,22 +72,30 @@ function unsentText(from: PageEntries | undefined, stillThere: PageField[], sign
   }
 }
 
-/**
- * The tab has gone on to another document. `way` is the browser's word for what in the page led there. There is none if the person went
- * there through the app.
- */
-export function withNextPage({ page, unsent }: TabEntries, { address, way }: { address: string; way: string | undefined }): TabEntries {
+type NextPage = {
+  address: string
+  /** The browser's word for what in the page led there. There is none if the person went there through the app. */
+  way: string | undefined
+  /** The person went back or forward to it. */
+  isFromHistory: boolean
+}
+/** The tab has gone on to another document. */
+export function withNextPage({ behind = [], page, unsent }: TabEntries, { address, isFromHistory, way }: NextPage): TabEntries {
   // If the page is loaded again, that sends the form once more.
   const isSentAgain = way === 'reload'
   const isPageAwaited = page?.gone === 'ended' || (page?.gone === 'unsent' && !isSentAgain && isSamePage(page.address, address))
   const isUnsentLeft = unsent?.isOffered && !((way === undefined || way === 'reload') && isSamePage(unsent.address, address))
+  const again = isFromHistory && !isPageAwaited ? behind.find((each) => isSamePage(each.address, address)) : undefined
+  const isLeftUnsent = page && !isPageAwaited && way !== 'reload' && !way?.startsWith('formSubmission')
+  const others = behind.filter((each) => each !== again && !(page && isSamePage(each.address, page.address)))
   return {
-    page: isPageAwaited ? page : undefined,
+    page: isPageAwaited ? page : again && { ...again, gone: 'left' },
     unsent: isUnsentLeft ? undefined : hidden(unsent),
     left:
       way === undefined || way === 'anchorClick'
         ? undefined
         : { page: isPageAwaited ? undefined : page, unsent: isUnsentLeft ? unsent : undefined },
+    behind: isLeftUnsent ? [page, ...others] : others,
   }
 }
 

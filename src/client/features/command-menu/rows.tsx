@@ -160,8 +160,8 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
     'Mentioned in',
     mentioning.map((item) => chatRow({ item }, { actions, dateOf, line: sources.lines?.get(item.id), words })),
   )
-  const rows = [...(isNamed ? [...shownPlaces, ...found] : [...found, ...shownPlaces]), ...does, ...clearing, ...said]
-  return [...rows, ...typedSite(words.trim(), rows, actions)]
+  const rows = [...(isNamed ? [...shownPlaces, ...found] : [...found, ...shownPlaces]), ...does, ...clearing]
+  return [...rows, ...typedSite(words.trim(), rows, actions), ...said]
 }
 
 const CLEARING = [{ label: 'Clear browsing data' }]
@@ -228,7 +228,7 @@ const ChatMarks = ({ chat: { project, starred }, date }: { chat: ChatListRow; da
   </>
 )
 
-/** The page at a typed address, unless it was already found. Comes last, because a file's name can look like an address. */
+/** The page at a typed address, unless it was already found. Comes after all names, because a file's can look like an address. */
 function typedSite(words: string, found: readonly CommandMenuRow[], { openTypedPage }: MenuActions): CommandMenuItem[] {
   const url = siteFromWords(words)?.url
   if (!url || !/^https?:/.test(url) || found.some(({ id }) => id === `page:${url}`)) return []

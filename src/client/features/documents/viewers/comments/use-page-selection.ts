@@ -3,6 +3,7 @@ import type { SelectionOffer } from './comment-selection-context.ts'
 
 /** If a viewer clears its selection this soon after the drag that made it, the selection is restored. */
 const RESTORE_WINDOW_MS = 400
+const LEAST_DRAG = 3
 
 type PageSelection = {
   content: RefObject<HTMLElement | null>
@@ -21,6 +22,8 @@ export function usePageSelection({ content, locate, present }: PageSelection): v
     let isPressed = false
     let isOffered = false
     let dragged: { at: number; range: Range } | undefined
+    /** What was selected when the pointer was pressed. A click there takes it away. */
+    let pressed: { words: string | undefined; x: number; y: number } | undefined
 
     const selected = () => {
       const selection = getSelection()
@@ -37,14 +40,16 @@ export function usePageSelection({ content, locate, present }: PageSelection): v
       isOffered = found !== undefined
       return found
     }
-    const onPress = () => {
+    const onPress = ({ clientX: x, clientY: y }: PointerEvent) => {
       isPressed = true
+      pressed = { words: selected()?.words, x, y }
       dragged = undefined
     }
-    const onRelease = () => {
+    const onRelease = ({ clientX, clientY }: PointerEvent) => {
       isPressed = false
       const found = look()
-      if (found) dragged = { at: performance.now(), range: found.range }
+      const isClick = pressed && found?.words === pressed.words && Math.hypot(clientX - pressed.x, clientY - pressed.y) < LEAST_DRAG
+      if (found && !isClick) dragged = { at: performance.now(), range: found.range }
     }
     const onChange = () => {
       if (isPressed) return

@@ -84,7 +84,13 @@ async function clear(app: App, window: Page): Promise<void> {
   await openNewTab(window)
   for (let count = await tabs.count(); count > 1; count--) {
     await tabs.first().click({ button: 'middle' })
-    await expect.poll(() => tabs.count(), { interval: 20 }).toBeLessThan(count)
+    // A page may hold what the last test has written there.
+    const leave = window.getByRole('dialog', { name: 'Leave this page?' }).getByRole('button', { name: 'Leave' })
+    const closed = async () => {
+      if (await leave.isVisible()) await leave.click()
+      return tabs.count()
+    }
+    await expect.poll(closed, { interval: 20 }).toBeLessThan(count)
   }
   await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Chat', exact: true }).click()
   await window.getByRole('tab', { name: 'Chats', selected: true }).waitFor()

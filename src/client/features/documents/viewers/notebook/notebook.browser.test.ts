@@ -121,9 +121,9 @@ test('an empty notebook says so, and a damaged one shows the card of an unsuppor
 test('a notebook’s links to files are relative to its folder', async () => {
   const { page, write } = await openNotebook()
   await write([markdown('[costs](../all%20costs.csv) [coaches](data/coaches.csv) [all](/desk/all.csv)')])
-  const links = cells(page).locator('[title]')
+  await cells(page).getByText('coaches').waitFor()
   await expect
-    .poll(() => links.evaluateAll((all) => all.map((link) => link.getAttribute('title'))))
+    .poll(() => page.evaluate(() => (window as unknown as { linkedPaths: () => string[] }).linkedPaths()))
     .toEqual(['/tour/all costs.csv', '/tour/notes/data/coaches.csv', '/desk/all.csv'])
 })
 

@@ -28,7 +28,6 @@ const EXCEPTED = {
   'main/file-versions/places/build-output.ts': 'It only learns which things are there.',
   'main/file-versions/places/on-disk.ts': 'The same.',
   'main/file-versions/places/units.ts': 'The same.',
-  'main/file-versions/undo/find-things.ts': 'The same.',
   'main/file-versions/undo/move-back.ts': 'It removes a record of the trash, beside a thing that has left it.',
   'main/file-versions/undo/trash-made.ts': 'It learns names, and works on held places.',
   'main/files/actions/settle-name.ts': 'A name that is no valid text has no held path.',

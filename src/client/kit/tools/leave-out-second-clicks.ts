@@ -13,7 +13,7 @@ type Press = { control?: Element | null; isOpen?: boolean; at: number; x: number
 let first: Press | undefined
 
 /** Call this in a click that leads elsewhere from the same element, so that the second one doesn't lead on from there. */
-export function leaveOutNextClick(): void {
+export function swallowSecondClick(): void {
   if (first) first.control = undefined
 }
 

@@ -1,6 +1,6 @@
 import type { MouseEvent, ReactElement, ReactNode } from 'react'
 import { cn } from '../../../kit/tools/cn.ts'
-import { leaveOutNextClick } from '../../../kit/tools/leave-out-second-clicks.ts'
+import { swallowSecondClick } from '../../../kit/tools/leave-out-second-clicks.ts'
 import { buttonVariants } from '../../../kit/ui/button.tsx'
 import { ToolbarTooltip } from '../../../kit/ui/toolbar-tooltip.tsx'
 
@@ -38,7 +38,7 @@ export const pressProps = (onPress: () => void) => ({
   onMouseDown(event: MouseEvent) {
     event.preventDefault()
     if (event.button !== 0) return
-    leaveOutNextClick()
+    swallowSecondClick()
     onPress()
   },
   onClick(event: MouseEvent) {

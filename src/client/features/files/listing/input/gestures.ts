@@ -1,6 +1,6 @@
 import type { MouseEvent, PointerEvent } from 'react'
 import { commandKeyHeld, isMacOS } from '../../../../../shared/os-conventions.ts'
-import { leaveOutNextClick } from '../../../../kit/tools/leave-out-second-clicks.ts'
+import { swallowSecondClick } from '../../../../kit/tools/leave-out-second-clicks.ts'
 import type { RowGestures } from '../contracts.ts'
 import type { Listing } from '../listing.ts'
 import { selectedPathsOf } from '../../../../common/files/listing/selection.ts'
@@ -45,7 +45,7 @@ export function createGestures(listing: Listing, renaming: Renaming): RowGesture
       if (effect.mode) listing.selectWith(effect.mode, entry.path, order())
       else listing.selectAndPrefetchEntry(entry)
     } else {
-      leaveOutNextClick()
+      swallowSecondClick()
       listing.walk(entry.path, null, listing.isBesideFile)
     }
   }

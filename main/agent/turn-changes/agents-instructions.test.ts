@@ -97,6 +97,8 @@ test('a file that an agent’s program makes is the agent’s for as long as it 
     cwd: root,
     env: { [PROGRAM_VARIABLE]: `${runName()}/ses_1` },
     stdio: ['pipe', 'ignore', 'ignore'],
+    // Each program that agents start leads a group of its own.
+    detached: true,
   })
   const ended = once(program, 'exit')
   onTestFinished(() => void program.kill())

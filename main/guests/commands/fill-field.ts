@@ -25,6 +25,8 @@ export function takeWaiting(entry: GuestEntry): Command | undefined {
   return command
 }
 
+type Failure = { exception?: { description?: string } }
+
 /** Empties a field and writes there in one step. `writeApart` does so for what isn't a text field, such as a date, once it is emptied. */
 export const fillingRoad =
   (emptying: Command, road: CommandRoad, writeApart: () => Promise<unknown>): CommandRoad =>
@@ -42,6 +44,9 @@ export const fillingRoad =
     const given = { ...emptying.params, functionDeclaration, arguments: [{ value: text }], returnByValue: true, userGesture: true }
     const answer = (await road(emptying.method, given, emptying.frame)) as { result?: { value?: unknown } }
     if (answer.result?.value === true) return {}
-    await road(emptying.method, emptying.params, emptying.frame)
+    const emptied = (await road(emptying.method, emptying.params, emptying.frame)) as { exceptionDetails?: Failure }
+    // The program would have heard why the element takes no text.
+    const why = emptied.exceptionDetails?.exception?.description
+    if (why !== undefined) throw new Error(`Nothing was typed: ${why.replace(/^Error: |\n.*/gs, '')}.`)
     return writeApart()
   }

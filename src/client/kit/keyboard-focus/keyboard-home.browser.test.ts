@@ -62,6 +62,9 @@ test('what is typed or pasted in the list of chats goes to the message box, or o
   await expect.poll(() => textOf(page, 'Reply to tour')).toBe('We leave at 9')
   await button(page, 'songs').focus()
   await page.keyboard.type('ish')
+  await expect.poll(() => textOf(page, 'Reply to tour')).toBe('We leave at 9ish')
+  // Where the caret is becomes known a moment after a letter.
+  await page.waitForTimeout(100)
   const paste = (words: string) =>
     page.evaluate((text) => {
       const clipboardData = new DataTransfer()

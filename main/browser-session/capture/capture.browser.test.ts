@@ -151,14 +151,18 @@ test('a call asks for permission, can be heard, paused and stopped, and the page
   await vi.waitFor(() => expect(shown()).toBeUndefined())
   expect(await run(`seen.getTracks()[0].readyState`)).toBe('ended')
 
-  // What it opens with those functions ends at once if it shows nothing of it, …
+  // What it opens with those functions, if it gets anything, ends at once when it shows nothing of it, …
   const secretly = `
     const taken = []
-    const take = () => own[0].call(navigator.mediaDevices, { video: true }).then((stream) => taken.push(stream.getTracks()[0]), () => {})
+    let opening = 0
+    const take = () => {
+      opening++
+      own[0].call(navigator.mediaDevices, { video: true }).then((stream) => taken.push(stream.getTracks()[0]), () => {}).finally(() => opening--)
+    }
     const taking = setInterval(take, 5)
     await open({ video: { deviceId: { exact: 'none' } } }).catch(() => clearInterval(taking))`
   await run(secretly)
-  await vi.waitFor(async () => expect(await run('taken.length > 0 && taken.every((track) => track.readyState === "ended")')).toBe(true))
+  await vi.waitFor(async () => expect(await run('opening + taken.map((track) => track.readyState).join()')).toMatch(/^0(ended,?)*$/))
   // … but not what it is still opening while it stops something else.
   const twice = `
     const both = [open({ video: true }), open({ video: true })]

@@ -1,9 +1,6 @@
 import type { OwnWindow } from '@tesselwick/desktop/chromium/app-window.ts'
-import { createTestHome, heard, serveSite, startTestDesktop } from '@tesselwick/desktop/testing/start-test-desktop.ts'
-import { silentLogger } from '@tesselwick/shared/logger.ts'
-import { expect, onTestFinished, test, vi } from 'vitest'
-import { bindGuest } from '../../guests/bind-guest.ts'
-import { createEntry } from '../../guests/guest-entry.ts'
+import { expect, test, vi } from 'vitest'
+import { openGuestPage } from './guest-page.fixture.ts'
 import { letPagesCopy } from './page-copies.ts'
 
 const PAGE = `<title>Recipe</title><body style="margin:0"><script>
@@ -25,27 +22,7 @@ const PAGE = `<title>Recipe</title><body style="margin:0"><script>
 </script>`
 
 test('the “Copy” buttons of a page work for the person, and for nobody else', async () => {
-  const home = await createTestHome()
-  const desktop = await startTestDesktop(home)
-  const site = await serveSite((_request, response) => response.setHeader('content-type', 'text/html; charset=utf-8').end(PAGE))
-  onTestFinished(async () => {
-    await desktop.stop()
-    site.stop()
-    await home.remove()
-  })
-  const window = await desktop.windows.open({ bootValues: {} })
-  await heard(window, 'ready')
-  letPagesCopy(desktop.capabilities.partitions!.open('pages'))
-  const make = `(() => {
-    const { element } = createGuestElement({ id: 'page', partition: 'pages' })
-    element.style = 'display:block;width:300px;height:200px'
-    slot.append(element)
-  })()`
-  const [guest] = await Promise.all([desktop.capabilities.guests!.claim(window, 'page'), window.run(make)])
-  const entry = createEntry('tab')
-  entry.shown = true
-  bindGuest(entry, guest, silentLogger)
-  await guest.load(`http://localhost:${site.port}/`)
+  const { entry, guest, window } = await openGuestPage('tab', PAGE, letPagesCopy)
   await vi.waitFor(() => expect(guest.state().title).toBe('Recipe'))
 
   const top = Number(await window.run('slot.getBoundingClientRect().top'))

@@ -1,0 +1,32 @@
+import { createTestHome, heard, serveSite, startTestDesktop } from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { onTestFinished } from 'vitest'
+import { bindGuest } from '../../guests/bind-guest.ts'
+import { createEntry } from '../../guests/guest-entry.ts'
+
+/** Shows a page from a site in a window, until the test ends. `prepare` sets what pages may do. */
+export async function openGuestPage(targetId: string, html: string, prepare: (pages: Partition) => unknown) {
+  const home = await createTestHome()
+  const desktop = await startTestDesktop(home)
+  const site = await serveSite((_request, response) => response.setHeader('content-type', 'text/html; charset=utf-8').end(html))
+  onTestFinished(async () => {
+    await desktop.stop()
+    site.stop()
+    await home.remove()
+  })
+  const window = await desktop.windows.open({ bootValues: {} })
+  await heard(window, 'ready')
+  prepare(desktop.capabilities.partitions!.open('pages'))
+  const make = `(() => {
+    const { element } = createGuestElement({ id: 'page', partition: 'pages' })
+    element.style = 'display:block;width:300px;height:200px'
+    slot.append(element)
+  })()`
+  const [guest] = await Promise.all([desktop.capabilities.guests!.claim(window, 'page'), window.run(make)])
+  const entry = createEntry(targetId)
+  entry.shown = true
+  bindGuest(entry, guest, silentLogger)
+  await guest.load(`http://localhost:${site.port}/`)
+  return { entry, guest, window }
+}

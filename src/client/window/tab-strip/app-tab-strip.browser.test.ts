@@ -199,6 +199,22 @@ test('sixty tabs scroll, keep the selected one visible, and are dragged as fast 
   }
 })
 
+test.each(['Three', 'Twelve'])('a click on the last letters of a tab’s name selects it (%s)', async (scene) => {
+  const page = await openScene(import.meta.url, scene)
+  await expect.poll(() => names(page)).toContain('Choir tour budget')
+  const count = await tabs(page).count()
+  for (const index of [1, 0]) {
+    const name = (await tabs(page).nth(index).locator('[data-tab-name]').boundingBox())!
+    const end = [name.x + name.width - 2, name.y + name.height / 2] as const
+    await page.mouse.move(...end)
+    // Nothing moves under the pointer.
+    expect(await tabs(page).nth(index).locator('[data-tab-name]').boundingBox()).toEqual(name)
+    await page.mouse.click(...end)
+    expect(await page.evaluate(() => up())).toBe(await tabs(page).nth(index).getAttribute('data-tab-key'))
+  }
+  expect(await tabs(page).count()).toBe(count)
+})
+
 test('hovering over a tab shows below it what did not fit', async () => {
   const page = await openScene(import.meta.url, 'Three')
   await expect.poll(() => names(page)).toContain('Choir tour budget')

@@ -4,8 +4,8 @@ export const GAP = 2
 export const MIN_TAB = 34
 /** From this width on, a tab has room for its close button. */
 export const CLOSE_FITS = 64
-/** From this width on, a tab has room for its name. */
-export const NAME_FITS = 96
+/** From this width on, a tab has room for its name beside its close button. */
+export const NAME_FITS = 116
 
 /** How much of a tab is shown: its full name and close button, whatever fits of them, or only its icon. */
 export type TabDensity = 'full' | 'closable' | 'mark'

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { isOffRow, PULL_PX, SWEEP_PX } from './off-row.ts'
-import { stripLayout, type StripLayout } from './strip-layout.ts'
+import { GAP, NAME_FITS, stripLayout, type StripLayout } from './strip-layout.ts'
 
 test.each<[string, [number, number, number?], Partial<StripLayout>]>([
   ['no room', [0, 4], { density: 'full', visibleCount: 4 }],
-  ['room for every name', [10 * 98, 10], { density: 'full', selectedDensity: 'full', visibleCount: 10 }],
-  ['one pixel less', [10 * 98 - 3, 10], { density: 'closable', selectedDensity: 'full', fixedIsNamed: false }],
+  ['room for every name', [10 * (NAME_FITS + GAP), 10], { density: 'full', selectedDensity: 'full', visibleCount: 10 }],
+  ['one pixel less', [10 * (NAME_FITS + GAP) - 3, 10], { density: 'closable', selectedDensity: 'full', fixedIsNamed: false }],
   ['marks beside one name', [400, 8], { density: 'mark', selectedDensity: 'full', visibleCount: 8 }],
   ['two tabs in 72 px with the gap', [70, 2], { visibleCount: 2, density: 'mark', selectedDensity: 'mark' }],
   ['and in less', [69, 2], { visibleCount: 1, density: 'closable', selectedDensity: 'closable' }],

@@ -37,6 +37,7 @@ export const Tab = memo(function Tab({
   tabKey,
   title,
 }: Omit<TabProps, 'key'> & { tabKey: string }) {
+  const isClosable = density === 'full' || (density === 'closable' && isSelected)
   return (
     <div
       aria-description={state}
@@ -45,10 +46,8 @@ export const Tab = memo(function Tab({
       className={cn(
         'group/tab relative flex h-7 min-w-9 max-w-[190px] items-center gap-[7px] rounded-sm px-2.25 -outline-offset-3 @max-[1000px]/window:max-w-[150px]',
         density === 'mark' && 'justify-center px-0',
-        // The close button appears beside a short name, not over it.
-        density === 'full' && 'min-w-20',
+        isClosable && 'pr-1.25',
         isSelected ? 'bg-background text-foreground shadow-xs-soft' : ['hover:bg-accent', SEPARATOR],
-        isSelected && density !== 'mark' && 'pr-1.25',
         (isDragging || isCarried) && 'z-1',
         isDragging && 'before:hidden',
       )}
@@ -61,25 +60,17 @@ export const Tab = memo(function Tab({
       <span className="grid size-3.5 flex-none place-items-center [&_svg]:size-3.5">{icon}</span>
       {/* If there isn't space for both, the selected tab shows its close button and the others show their names. */}
       {(density === 'full' || (density === 'closable' && !isSelected)) && (
-        <span
-          className={cn(
-            'min-w-0 flex-1 truncate',
-            // Fade the end of the name where the close button appears.
-            !isSelected &&
-              'group-hover/tab:[mask-image:linear-gradient(to_left,transparent_13px,black_22px)] group-focus-visible/tab:[mask-image:linear-gradient(to_left,transparent_13px,black_22px)]',
-          )}
-          data-tab-name
-        >
+        <span className="min-w-0 flex-1 truncate" data-tab-name>
           {title}
         </span>
       )}
-      {density !== 'mark' && (
+      {isClosable && (
         <button
           aria-label="Close tab"
           className={cn(
             'grid size-4.5 flex-none place-items-center rounded-xs text-muted-foreground hover:bg-accent hover:text-foreground',
-            // On unselected tabs, the button appears on hover over the end of the name, so that nothing moves.
-            !isSelected && 'absolute right-1.25 opacity-0 group-hover/tab:opacity-100 group-focus-visible/tab:opacity-100',
+            // Its place is always free, so that it never appears over the name and nothing moves.
+            !isSelected && 'opacity-0 group-hover/tab:opacity-100 group-focus-visible/tab:opacity-100',
           )}
           data-close-tab
           tabIndex={-1}

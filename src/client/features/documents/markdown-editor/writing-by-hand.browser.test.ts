@@ -138,6 +138,16 @@ test('a click or a selection may begin beside the text and below it', async () =
   expect(await selected(page)).toBe('In May. Bring')
 })
 
+test('a click in the margin beside a list leads to the end of its item', async () => {
+  const { onDisk, page } = await write('- Bread\n- Milk\n\n1. Go\n')
+  const margin = await page.locator('.ProseMirror').evaluate((text) => text.getBoundingClientRect().right - 8)
+  for (const item of ['Bread', 'Milk', 'Go']) {
+    await page.mouse.click(margin, (await placeOf(page, item)).y)
+    await page.keyboard.type('!')
+  }
+  await expect.poll(onDisk).toBe('- Bread!\n- Milk!\n\n1. Go!\n')
+})
+
 test('a letter that is typed while a block’s menu is open closes it and goes into the text', async () => {
   const { onDisk, page } = await write('The dog.\n')
   await line(page, 'The dog').click()

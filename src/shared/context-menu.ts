@@ -14,7 +14,7 @@ export type ContextMenuParameters = {
 }
 
 /** What a menu row asks the window to do, by its id. The page handles the editing rows itself. */
-export type ContextMenuAction = 'openLink' | 'openLinkInNewTab' | 'copyLink' | 'saveMedia' | 'inspect'
+export type ContextMenuAction = 'openLink' | 'openLinkInNewTab' | 'copyLink' | 'saveMedia' | 'copyImage' | 'inspect'
 
 const COPYABLE: ReadonlySet<string> = new Set(['http:', 'https:', 'mailto:', 'tel:', 'file:', ...SCHEMES])
 const EDIT_LABELS: Record<EditAction, string> = {
@@ -36,7 +36,7 @@ export function contextMenuRows(
   parameters: ContextMenuParameters,
   { opensLinks, isDeveloperMode, spelling = [] }: { opensLinks: boolean; isDeveloperMode: boolean; spelling?: readonly MenuRow[][] },
 ): MenuRow[] {
-  const { canCopy = false, linkURL, isEditable, selectionText } = parameters
+  const { canCopy = false, isEditable, linkURL, mediaType, selectionText, srcURL } = parameters
   const isOffered = (edit: EditAction) =>
     isEditable || (canCopy && edit === 'copy') || (selectionText !== '' && (edit === 'copy' || edit === 'selectAll'))
   const groups: MenuRow[][] = [
@@ -45,6 +45,7 @@ export function contextMenuRows(
       ...(linkURL && opensLinks ? [row('openLinkInNewTab', 'Open Link in New Tab')] : []),
       ...(COPYABLE.has(URL.parse(linkURL)?.protocol ?? '') ? [row('copyLink', 'Copy Link')] : []),
       ...getSaveMediaAsItems(parameters),
+      ...(mediaType === 'image' && srcURL ? [row('copyImage', 'Copy Image')] : []),
     ],
     ...spelling,
     EDIT_ACTIONS.filter(isOffered).map((edit) => ({ type: 'row', id: edit, label: EDIT_LABELS[edit], edit })),

@@ -1,5 +1,6 @@
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { useCopyShortcut } from '../../kit/hooks/use-copy-shortcut.ts'
 import { useImagePanzoom } from '../../kit/panzoom/use-image-panzoom.ts'
 import { isZoomedIn } from '../../kit/panzoom/panzoom-view.ts'
 import { cn } from '../../kit/tools/cn.ts'
@@ -7,6 +8,7 @@ import { useHasWaited } from '../../kit/ui/delayed.tsx'
 import type { FileRef } from '../files/file-ref.ts'
 import { FileLoading } from './file-loading.tsx'
 import { ZoomLevelMenu, ZoomStepperControl } from './zoom-controls.tsx'
+import { copyImage } from './copy-image.ts'
 import { holdPictureBefore, useDrawnPicture } from './drawn-picture.ts'
 import { LARGE_PIXELS, LargePicture } from './large-picture.tsx'
 
@@ -15,6 +17,8 @@ const IMAGE_PANZOOM_VIEWPORT_CLASS = 'image-panzoom-viewport'
 const PREVIEW_AFTER_MS = 120
 /** How long the previous picture may be shown in place of the next one. */
 const BEFORE_MS = 500
+
+const NOTHING_SELECTED = () => false
 
 type ImageViewerProps = {
   /** The element to draw the zoom controls in. */
@@ -37,6 +41,12 @@ export function ImageViewer({ controlsInto, file: { filename, url: newest }, onE
   // After a large picture, the next version may be small, which isn't known until it has loaded.
   const isHidden = !isDrawn || (large !== undefined && !isLarge)
   useDrawnPicture(isLarge ? previewUrl : src, isDrawn)
+  const onCopy = useCallback(() => {
+    void copyImage(src).catch(() => {}) // The person has been told.
+    return true
+  }, [src])
+  // A right-click offers to copy the picture by itself.
+  useCopyShortcut({ canCopy: NOTHING_SELECTED, container: pane, onCopy })
   const isSlow = useHasWaited(PREVIEW_AFTER_MS)
   const isBeforeOver = useHasWaited(BEFORE_MS)
   const [isPreviewThere, setPreviewThere] = useState(false)

@@ -32,6 +32,8 @@ export function usePageContextMenu(
         return navigator.clipboard.writeText(under.linkURL)
       case 'saveMedia':
         return (await import('./save-media.ts')).saveMedia(under.srcURL)
+      case 'copyImage':
+        return (await import('../../common/pictures/copy-image.ts')).copyImage(under.srcURL)
       case 'inspect':
         return rpcClient.appCommands.openDeveloperTools.call()
       case null:

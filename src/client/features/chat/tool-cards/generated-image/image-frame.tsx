@@ -1,6 +1,7 @@
 import { Copy, Image, Maximize2 } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { nameOfPath } from '../../../../../shared/host-path.ts'
+import { copyImage } from '../../../../common/pictures/copy-image.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
 import { useFileDrag } from '../../../../common/files/drag/file-drag.ts'
 import { ConfirmedIconButton } from '../../../../kit/ui/confirmed-icon-button.tsx'
@@ -9,7 +10,7 @@ import { useOpenGestures } from '../../../../kit/tools/open-gestures.ts'
 import { ShimmerSweep } from '../../../../kit/ui/shimmer-sweep.tsx'
 import { formatClock, useNow } from '../../transcript/time.ts'
 import { ToolCardActions } from '../tool-card/tool-card.tsx'
-import { copyImage, useChatImagePlace, useChatImageSrc, type ChatImage } from './chat-image.ts'
+import { useChatImagePlace, useChatImageSrc, type ChatImage } from './chat-image.ts'
 import { ImageWaitBloom } from './image-wait-bloom.tsx'
 
 type OfChat = { /** The chat's id. */ id?: string }

@@ -209,3 +209,22 @@ test('a picture whose pane was hidden comes back with the same zoom', async () =
   }
   expect(await page.evaluate(() => window.picture.failed)).toEqual([])
 })
+
+test.each([
+  ['small.png', 60, 40],
+  ['drawing.svg', 300, 150],
+])('the copy shortcut copies an open picture such as %s', async (name, width, height) => {
+  const page = await openPictures()
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await open(page, name)
+  await picture(page).click()
+  await page.keyboard.press('Control+c')
+  const copied = () =>
+    page.evaluate(async () => {
+      const [item] = await navigator.clipboard.read()
+      if (!item?.types.includes('image/png')) return undefined
+      const bitmap = await createImageBitmap(await item.getType('image/png'))
+      return [bitmap.width, bitmap.height]
+    })
+  await expect.poll(copied).toEqual([width, height])
+})

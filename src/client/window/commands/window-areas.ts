@@ -26,9 +26,11 @@ export function stepArea(by: 1 | -1): void {
   for (let steps = 1; steps <= areas.length; steps++) if (areas.at((from + by * steps) % areas.length)?.enter()) return
 }
 
-/** Focuses the address field of the page that has the focus, or of the page in the visible tab. Returns false if there is no such page. */
+/** Focuses the address field next to what has the focus, or else the one in the visible tab. Returns false if there is none on screen. */
 export function focusAddress(): boolean {
-  const field = surroundingsOfPage()?.querySelector<HTMLInputElement>(ADDRESS)
+  const holder = placeOfKeyboardPage() ?? document.activeElement
+  const around = [holder?.closest(PANE), holder?.closest(SMALL_WINDOW), document.querySelector(TAB_UP)]
+  const field = around.flatMap((root) => (root && shownIn(root, ADDRESS)) ?? []).find((one) => one instanceof HTMLInputElement)
   field?.focus({ preventScroll: true })
   field?.select()
   return Boolean(field)
@@ -55,14 +57,6 @@ export function isPaneInSight(): boolean {
 
 /** Whether the person is writing in a document, where the keys of word processors mean its text. */
 export const isInDocument = (): boolean => Boolean(document.activeElement?.closest(DOCUMENT_EDITOR))
-
-function surroundingsOfPage(): Element | null | undefined {
-  const holder = placeOfKeyboardPage()
-  const pane = (holder ?? document.activeElement)?.closest(PANE)
-  if (pane && pagePlacedIn(pane)) return pane
-  const tab = document.querySelector(TAB_UP)
-  return holder || (tab && pagePlacedIn(tab)?.isTab) ? tab : undefined
-}
 
 /** Stops the reply in the chat that the focus is in or beside, or else in the visible tab's chat. */
 export function stopReplyForKeyboard(): void {

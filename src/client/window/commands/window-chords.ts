@@ -24,7 +24,7 @@ export type WindowActions = {
   selectTab: (place: number) => void
   toggleInbox: () => void
   search: () => void
-  /** Focuses the address of the current web page. Returns false if there is none. */
+  /** Focuses the address field. Returns false if there is none on screen. */
   goToAddress: () => boolean
   reloadPageInSight: () => void
   printInSight: () => void

@@ -118,7 +118,7 @@ const pageOf = (commands: readonly WindowCommand[]) => ({
 })
 
 test('whatever ends, what is under way is asked about, keeps it from ending, or goes on', async () => {
-  const { behind, chat, client, front, quitting, windows } = await openWithEverything()
+  const { behind, chat, client, desktop, front, quitting, windows } = await openWithEverything()
   const told: Record<string, string[]> = {}
 
   const quits = quitting.quit()
@@ -126,6 +126,8 @@ test('whatever ends, what is under way is asked about, keeps it from ending, or 
   told['quitting asks'] = named(question.detail)
   await front.client.window.answerCommand({ requestId: question.requestId, answer: 'Cancel' })
   expect(await quits).toBe(false)
+  // Canceling leads nowhere, although the page that was named is in the window behind.
+  expect(desktop.windows.list()[0]).toBe(front.window)
 
   behind.window.closeByPerson()
   const closing = await behind.question()

@@ -11,19 +11,12 @@ export async function pagesWithEntries(scope: EndingScope, groupOfTab: (tabId: s
     return scope.id === (scope.kind === 'window' ? contents.window.id : scope.kind === 'chat' ? groupOfTab(targetId) : targetId)
   }
   const pages = guests.records().filter((record) => !record.entry.closing && isMeant(record))
-  const held = pages.map(async ({ contents, entry: { targetId } }): Promise<AtStake[]> => {
+  const held = pages.map(async ({ contents }): Promise<AtStake[]> => {
     const { address, title } = contents.state()
     try {
       const isLost = await contents.losesEntries()
       return isLost || (await contents.holdsEntries())
-        ? [
-            {
-              kind: 'entries',
-              name: title.trim() || address,
-              fate: isLost ? 'lost' : 'kept',
-              page: { id: targetId, windowId: contents.window.id },
-            },
-          ]
+        ? [{ kind: 'entries', name: title.trim() || address, fate: isLost ? 'lost' : 'kept' }]
         : []
     } catch {
       return [] // A page that is going has nothing left to lose.

@@ -18,8 +18,6 @@ export type AtStake = {
    * asked about, but the app doesn't end by itself meanwhile.
    */
   fate: 'lost' | 'continues' | 'kept'
-  /** The page that holds it, and the window that the page is in. */
-  page?: { id: string; windowId: string }
 }
 
 const MAX_NAME_LENGTH = 80

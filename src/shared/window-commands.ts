@@ -32,8 +32,6 @@ export type WindowCommand =
   | { type: 'asks'; asks: ShowRequest[] }
   /** Switch to the tab at this address, and answer whether there is one. */
   | { type: 'showTab'; href: string; requestId: string }
-  /** Lead to this page, which is open in the window. */
-  | { type: 'showPage'; id: string }
   /** A tab is being dragged over this window's strip, or has left it. */
   | { type: 'carryTab'; view: CarryView }
   /** Add a tab that comes from another window, and answer true. */

@@ -4,7 +4,6 @@ import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
-import type { AtStake } from '../../../src/shared/at-stake-words.ts'
 import type { ShownAlert } from '../../../src/shared/window-commands.ts'
 import { askWakes } from '../../agent/wakes/start-wakes.ts'
 import { startAskDriver, type AskDriver } from '../../agent-tools/asks/ask-driver.ts'
@@ -136,12 +135,8 @@ export function openApp(services: AppServices): App {
   const quitting = createQuitting({
     confirm({ restarts }) {
       const [doing, action] = restarts ? ['Restarting', 'Restart'] : ['Quitting', 'Quit']
-      return askBeforeEnding(
-        { scope: { kind: 'app' }, message: `${action} ${APP_NAME}?`, doing, action },
-        {
-          ask: (question) => askIn(windows, question),
-          showPage: (page) => showPageIn(windows, page),
-        },
+      return askBeforeEnding({ scope: { kind: 'app' }, message: `${action} ${APP_NAME}?`, doing, action }, (question) =>
+        askIn(windows, question),
       )
     },
     steps,
@@ -171,7 +166,7 @@ export function openApp(services: AppServices): App {
       quitting.isLeaving() ||
       askBeforeEnding(
         { scope: { kind: 'window', id: window.id }, message: 'Close this window?', doing: 'Closing it', action: 'Close' },
-        { ask: (question) => askIn(windows, question, window), showPage: (page) => showPageIn(windows, page) },
+        (question) => askIn(windows, question, window),
       ),
     opened: () => workspaceOpened,
     sessionAt: openSessionAt,
@@ -339,13 +334,6 @@ async function askIn(windows: AppWindows, { action, ...question }: EndingQuestio
     logger.warn(`Nobody was asked about what is lost (${action})`, error)
     return true
   }
-}
-
-function showPageIn(windows: AppWindows, { id, windowId }: NonNullable<AtStake['page']>): void {
-  const window = windows.windowOf(windowId)
-  if (!window) return
-  void window.focus()
-  windows.pages.send(window, { type: 'showPage', id })
 }
 
 /** Returns the button that was chosen. Throws if no page can show the question. */

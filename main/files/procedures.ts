@@ -6,12 +6,14 @@ import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { z } from 'zod'
 import { packFolder } from '../../src/shared/packed-folder.ts'
 import { ensureFilesFolder, filesFolderPath, outputFolderPath } from '../permissions/places/output-folder.ts'
+import { distinct } from '../base/live-read.ts'
 import { procedure, type ErrorMakers } from '../base/procedures.ts'
 import { runProgram } from '../base/run-program.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../base/workspace-config.ts'
 import { sentence } from './actions/file-actions.ts'
 import { thisDisk } from './disk/disk.ts'
 import { followRefusingDisks } from './disk/refusing-disks.ts'
+import { findNames, NamesWantedSchema } from './folders/find-names.ts'
 import { followComputerFolder } from './folders/follow-folder.ts'
 import { readComputerFolder } from './folders/read-folder.ts'
 import { folderServices } from './folders/services.ts'
@@ -45,6 +47,8 @@ export function createComputerProcedures(viewRule: () => ViewRule) {
       }
     }),
     live: {
+      /** Finds files by their names, however deep they lie. Sends the best so far, until everything was looked through. */
+      find: procedure.input(NamesWantedSchema).handler(({ input, signal }) => distinct(findNames(input, services(), { signal }))),
       disks: procedure.handler(({ signal }) => followDisks(signal)),
       refusingDisks: procedure.handler(({ signal }) => followRefusingDisks({ platform: process.platform, drives: computerDrives }, signal)),
       /** Sends the folder first, and then its changes. */

@@ -22,6 +22,7 @@ import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { spelledAsOnDisk } from '@tesselwick/shared/name-variants.ts'
 import type { OnDisk } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { compareNames } from '../../../src/shared/name-order.ts'
+import { namesHolding, type NamesAsked, type NamesFound } from './name-walk.ts'
 import { readRefusalOf } from './refusals.ts'
 
 // Everything that the app looks at on the person's disks. It runs in a process of its own (`disk.ts`), which may block for ever.
@@ -323,11 +324,19 @@ async function asSpelled(place: string): Promise<OnDisk | null> {
   return stats ? { at, is: stats.isDirectory() ? 'folder' : 'file' } : null
 }
 
+/** Looks for names in all folders below some others, for a moment. Ask again with `from` until it's whole. */
+async function findNames(asked: NamesAsked): Promise<NamesFound> {
+  const answer = await namesHolding(asked)
+  unanswered.looks += answer.unanswered
+  return answer
+}
+
 /** Everything that the disk process can be asked. */
 export const LOOKS = {
   describe,
   examine,
   find,
+  findNames,
   firstBytes,
   folderSize,
   lines,

@@ -100,6 +100,7 @@ export async function readComputerFolder(
 
   const fromApps = await iCloudAppEntries(path, entries, services)
   if (fromApps.entries.length) entries = [...entries, ...fromApps.entries].toSorted(compareEntries)
+  if (platform === 'darwin') readHere.add(path)
   const access = await accessOf(chatId, path)
   const folder: ListedFolder = {
     kind: 'listing',
@@ -181,6 +182,17 @@ async function refusalFor(
 
 /** Folders that macOS opens to an app only after asking the person. */
 export const GUARDED_IN_HOME = ['Desktop', 'Documents', 'Downloads', 'Library/Mobile Documents', 'Library/CloudStorage', '.Trash']
+
+/** The folders that a Mac has let the app read since it started. */
+const readHere = new Set<string>()
+
+/** Where macOS may still ask the person before the app can read. Nothing but the person's own step into a folder may cause that. */
+export function foldersAskedAbout(home: string, platform: NodeJS.Platform): string[] {
+  if (platform !== 'darwin') return []
+  const read = Array.from(readHere)
+  const guarded = [...GUARDED_IN_HOME.map((name) => joinHostPath(home, name)), '/Volumes']
+  return guarded.filter((folder) => !read.some((one) => isAtOrIn(folder, one, platform)))
+}
 
 function guardedFolderAbove(hostPath: string, home: string): string | undefined {
   const disk = /^\/Volumes\/[^/]+/.exec(hostPath)

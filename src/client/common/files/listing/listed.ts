@@ -1,3 +1,4 @@
+import { foldName, nameSearch } from '../../../../shared/name-search.ts'
 import { kindGroupOf, type KindGroup } from './kinds.ts'
 import { compareEntryNames, type FileSystemEntry, type FileSystemIndex, type FileSystemItem } from './listing-index.ts'
 import { groupingFor, sortEntries, type FileSystemGroup, type FileSystemGrouping, type FileSystemSort } from './sorting.ts'
@@ -70,17 +71,15 @@ export function createListed<Item extends Listable>(
   }
 }
 
-const fold = (text: string) => text.normalize('NFD').replaceAll(/\p{M}/gu, '').toLowerCase()
-
 function finderOf<Item extends Listable>(
   { children }: FileSystemIndex<Item>,
   { keeps, looksInside, search, showsHidden }: Wanted<FileSystemEntry<Item>>,
 ): (entry: FileSystemEntry<Item>) => boolean {
-  const words = fold(search.text.trim())
+  const { mayHold } = nameSearch(search.text)
   const kinds = new Set<KindGroup>(search.kinds)
   const isFound = (entry: FileSystemEntry<Item>): boolean => {
     if (!showsHidden && entry.hidden) return false
-    if ((!kinds.size || kinds.has(kindGroupOf(entry))) && fold(entry.name).includes(words)) return true
+    if ((!kinds.size || kinds.has(kindGroupOf(entry))) && mayHold(foldName(entry.name))) return true
     if (entry.kind !== 'folder') return false
     return (keeps?.startsWith(entry.path) ?? false) || (looksInside && (children.get(entry.path) ?? []).some(isFound))
   }

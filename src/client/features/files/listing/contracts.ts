@@ -58,6 +58,11 @@ export type FileSystemProps = {
   listColumnWidths?: Readonly<Partial<Record<SortKey, number>>>
   columnWidth?: number
   search?: string
+  /**
+   * Set if `items` also gets what the search finds in folders that aren't open. The table then shows what was found, since only its rows
+   * say where they are. `isLooking` says that more may come, and `hasMore` that there is too much to list.
+   */
+  finding?: { hasMore: boolean; isLooking: boolean } | undefined
 
   /** The file that the host shows beside the listing. While there is one, a single click opens a folder. */
   openBesidePath?: string | null

@@ -489,12 +489,13 @@ test('a search finds by words and kinds, does not affect hidden rows, and return
   await page.keyboard.type('alto')
   await expect.poll(() => rows(page).count()).toBe(2)
   await page.keyboard.press('ArrowDown')
-  expect([await selected(page), await focused(page)]).toEqual([['Scores/'], 'Scores/'])
+  // The folder above only holds what was found.
+  expect([await selected(page), await focused(page)]).toEqual([['Scores/Alto.pdf'], 'Scores/Alto.pdf'])
 
   // Of the selected files, only those that match the search are opened.
   await page.getByRole('combobox').fill('')
   await expect.poll(() => rows(page).count()).toBe(6)
-  await page.getByRole('group', { name: 'Tour' }).focus()
+  await nameOf(page, 'Scores').click()
   await page.keyboard.press('Control+a')
   await page.getByRole('combobox').fill('alto')
   await expect.poll(() => rows(page).count()).toBe(2)

@@ -50,11 +50,11 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
   const { columnsFrom, edited, isSearchOpen, layout, loaded, loading, look, previews, rename, selection } = state
 
   const folder = props.path === undefined ? state.folder : normalizeFolderPath(props.path)
-  const view = props.view ?? look.view
+  const text = props.search ?? state.search.text
+  const view = props.finding && text.trim() ? 'table' : (props.view ?? look.view)
   const sort = props.sort ?? look.sort
   const group = props.group === undefined ? look.group : props.group
   const showsHidden = props.showsHiddenFiles ?? look.showsHidden
-  const text = props.search ?? state.search.text
   const { kinds } = state.search
   const { openBesidePath = null, quickLookOpen = false } = props
 
@@ -175,7 +175,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
 
   const header: ListingHeader = {
     layout,
-    view,
+    view: props.view ?? look.view,
     setView: controls.setView,
     sort,
     sortBy: controls.sortBy,
@@ -239,6 +239,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
       </div>
       <ListingCount
         isLoading={props.isLoading}
+        hasMore={searches && props.finding?.hasMore}
         isUnreadable={Boolean(viewProps.renderUnreadable(viewProps.folder, 'whole'))}
         listing={listing}
         partialFolder={props.partialFolder}
@@ -315,7 +316,7 @@ function ListingArea({ clearSearch, found, props, View, view, viewName }: AreaPr
   const { entries, folder, loadingFolders } = view
   const { emptyState, isLoading } = props
   const unreadable = view.renderUnreadable(folder, 'whole')
-  const isAwaited = !entries.length && (isLoading || loadingFolders.has(folder))
+  const isAwaited = !entries.length && (isLoading || (found !== null && props.finding?.isLooking) || loadingFolders.has(folder))
   // In the columns view, the folder's own column shows that.
   const hasColumn = viewName === 'columns' && folder !== view.columnsFrom && (isAwaited || Boolean(unreadable))
   if (unreadable && !hasColumn) return unreadable
@@ -346,16 +347,19 @@ function ListingArea({ clearSearch, found, props, View, view, viewName }: AreaPr
 }
 
 type CountProps = Pick<FileSystemProps, 'isLoading' | 'partialFolder'> & {
+  hasMore: boolean | undefined
   isUnreadable: boolean
   listing: Listing
   selection: ReadonlySet<string>
 }
 
 /** Counts the visible rows. These include folders that the view has expanded. */
-function ListingCount({ isLoading = false, isUnreadable, listing, partialFolder, selection }: CountProps) {
+function ListingCount({ hasMore, isLoading = false, isUnreadable, listing, partialFolder, selection }: CountProps) {
   const rows = useSyncExternalStore(listing.nav.subscribe, () => listing.nav.rows)
   let selected = 0
   if (selection.size) for (const { path } of rows) if (selection.has(path)) selected++
   const isUnknown = isLoading || (isUnreadable && !rows.length)
-  return <FileSystemStatusBar count={isUnknown ? undefined : rows.length} partialFolder={partialFolder} selected={selected} />
+  return (
+    <FileSystemStatusBar count={isUnknown ? undefined : rows.length} hasMore={hasMore} partialFolder={partialFolder} selected={selected} />
+  )
 }

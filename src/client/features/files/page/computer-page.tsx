@@ -14,6 +14,7 @@ import type { ComputerPageProps } from './contracts.ts'
 import { CutRows } from './cut-rows.tsx'
 import { NotPermitted, refusalLine } from './folders/refused-folder.tsx'
 import { COMPUTER } from './host-paths.ts'
+import { hiddenFilesAtom } from './looks.ts'
 import { InSlot, Places } from './places/places.tsx'
 import { FilesToolbar } from './toolbar.tsx'
 import { useRowSlots, type RowSlotRefs } from '../../../common/tabs/row-slots.ts'
@@ -21,7 +22,6 @@ import { useFilesPage } from './use-files-page.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { Button } from '../../../kit/ui/button.tsx'
 
-const hiddenFilesAtom = keptAtom<boolean>('view', 'files-hidden.v1', false)
 const columnsAtom = keptAtom<readonly ListingColumn[]>('view', 'files-columns.v1', ['updatedAt', 'kind', 'size'])
 const columnWidthsAtom = keptAtom<NonNullable<FileSystemProps['listColumnWidths']>>('view', 'files-column-widths.v1', {})
 const columnWidthAtom = keptAtom<number>('view', 'files-column-width.v1', 220)
@@ -106,6 +106,7 @@ export function ComputerPage(props: ComputerPageProps) {
               : undefined
         }
         group={look.group}
+        finding={folders.finding}
         hostPathOfItem={filesPage.hostPathOf}
         isLoading={folders.isLoading}
         items={folders.items}

@@ -7,6 +7,7 @@ import { runProgram } from '../../../../../main/base/run-program.ts'
 import { createFileActionProcedures } from '../../../../../main/files/actions/procedures.ts'
 import { createActionsIn } from '../../../../../main/files/actions/actions-in.fixture.ts'
 import { followComputerFolder } from '../../../../../main/files/folders/follow-folder.ts'
+import { findNames } from '../../../../../main/files/folders/find-names.ts'
 import { createHome } from '../../../../../main/files/folders/folders.fixture.ts'
 import { createComputerPlaces } from '../../../../../main/files/places/places.ts'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
@@ -40,6 +41,8 @@ async function openPage(files: Files, address?: string, options = {}) {
     if (name === 'workspace.computer.live.list') {
       await mayRead
       yield* followComputerFolder({ chatId: 'window' as never, path: input.path }, services, signal)
+    } else if (name === 'workspace.computer.live.find') {
+      yield* findNames(input as never, services, { disk: services.disk, signal })
     } else if (name === 'workspace.computer.live.disks') {
       yield* places.followDisks(signal)
     } else {
@@ -297,6 +300,31 @@ test('dragging one of several selected rows moves them all into a folder, and re
   await expect.poll(() => ls()).not.toContain('b.txt')
   await page.waitForTimeout(200)
   expect(ls()).toEqual(['Tour', 'a.txt', 'c.txt', 'd.txt'])
+})
+
+test('a search finds files in folders that were never opened, shows where they are, and follows what happens to them', async () => {
+  const { ls, page } = await openPage({
+    Trips: { 2025: { Norway: { 'Ferry ticket.pdf': '1', 'Map.pdf': '' } } },
+    'ferry.txt': '',
+    'a.txt': '',
+  })
+  await page.getByRole('button', { name: 'As icons' }).click()
+  await page.getByRole('button', { name: 'Search this folder' }).click()
+  await page.keyboard.type('ferry')
+  const ticket = row(page, 'Trips/2025/Norway/Ferry ticket.pdf')
+  await ticket.waitFor()
+  const rows = () => page.locator('[data-file-system-item]').evaluateAll((all) => all.map((one) => one.dataset.fileSystemItem))
+  expect(await rows()).toEqual(['Trips/', 'Trips/2025/', 'Trips/2025/Norway/', 'Trips/2025/Norway/Ferry ticket.pdf', 'ferry.txt'])
+  // The keyboard goes to what was found, not to the folder around it.
+  await page.keyboard.press('ArrowDown')
+  expect(await selected(page)).toEqual(['Trips/2025/Norway/Ferry ticket.pdf'])
+  await page.keyboard.press('Delete')
+  await ticket.waitFor({ state: 'detached' })
+  expect(ls('Trips/2025/Norway')).toEqual(['Map.pdf'])
+  await expect.poll(rows).toEqual(['ferry.txt'])
+  // Without a search, the folder looks as before.
+  await page.getByRole('button', { name: 'Close search' }).click()
+  await page.getByRole('option', { name: 'a.txt' }).waitFor()
 })
 
 test('two recent files with the same name are separate in Recents', async () => {

@@ -68,7 +68,11 @@ serveInPage({
     computer: {
       drives: asks('workspace.computer.drives'),
       list: asks('workspace.computer.list'),
-      live: { disks: follows('workspace.computer.live.disks'), list: follows('workspace.computer.live.list') },
+      live: {
+        disks: follows('workspace.computer.live.disks'),
+        find: follows('workspace.computer.live.find'),
+        list: follows('workspace.computer.live.list'),
+      },
       places: asks('workspace.computer.places'),
     },
   },

@@ -20,6 +20,9 @@ export const FIRST_SORT: FileSystemSort = { key: 'name', direction: 'asc' }
 /** Recents are sorted by when they were last opened, latest first. */
 export const RECENTS_SORT: FileSystemSort = { key: 'openedAt', direction: 'desc' }
 
+/** Whether folders and searches show hidden files. */
+export const hiddenFilesAtom = keptAtom<boolean>('view', 'files-hidden.v1', false)
+
 const readView: ReadKept<ListingView> = (value, initial) => VIEWS.find((view) => view === value) ?? initial
 /** The view chosen last. Folders without settings of their own open in it. */
 export const viewAtom = keptAtom<ListingView>('view', VIEW_KEY, 'table', readView)

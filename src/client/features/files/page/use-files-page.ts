@@ -54,7 +54,7 @@ export function useFilesPage(props: ComputerPageProps) {
   const client = useQueryClient()
   const workspace = useWorkspaceFolder()
   const { knownFolders, mounts } = useComputerPlaces() ?? {}
-  const folders = usePageFolders(root, current, { isByName: useIsByName(root, current, view) })
+  const folders = usePageFolders(root, current, { isByName: useIsByName(root, current, view), search: step.query ?? '' })
   const { ask, dialog } = useClashQuestions()
   const [held] = useState(createHeld)
   const [frame, setFrame] = useState<HTMLElement | null>(null)

@@ -1,3 +1,4 @@
+import { foldName, nameSearch } from '../../../../../shared/name-search.ts'
 import type { ListingColumn, ListingView } from '../contracts.ts'
 import type { Listing, ListingLook } from '../listing.ts'
 import type { KindGroup } from '../../../../common/files/listing/kinds.ts'
@@ -20,7 +21,9 @@ export function createLookControls(listing: Listing) {
   }
   return {
     setView: (view: ListingView): void => {
-      const { folder, props, view: before } = listing.drawn
+      const { folder, props } = listing.drawn
+      // A search may show another view for as long as it lasts.
+      const before = props.view ?? listing.getState().look.view
       if (view === before) return
       const { lead, several } = listing.getState().selection
       change({ view })
@@ -63,7 +66,10 @@ export function createLookControls(listing: Listing) {
     clearSearch,
     /** Moves the focus from the search field to the rows. */
     goToFound: (): boolean => {
-      const row = listing.leadRow ?? listing.nav.rows[0]
+      const { rows } = listing.nav
+      const { fitOf } = nameSearch(listing.drawn.props.search ?? listing.getState().search.text)
+      // The first row may be a folder that only holds what was found.
+      const row = listing.leadRow ?? rows.find(({ name }) => fitOf(foldName(name)) !== undefined) ?? rows[0]
       if (!row) return false
       listing.selectAndPrefetchEntry(row)
       listing.standOn(row.path)

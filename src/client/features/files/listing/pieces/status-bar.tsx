@@ -6,11 +6,14 @@ import type { FileSystemProps } from '../contracts.ts'
 /** The number of listed and selected items, at the bottom of the listing. */
 export function FileSystemStatusBar({
   count,
+  hasMore = false,
   partialFolder,
   selected,
 }: {
   /** Undefined while a folder is loading, or if it can't be read. */
   count: number | undefined
+  /** Whether a search has found more than it lists. */
+  hasMore?: boolean | undefined
   selected: number
   partialFolder?: FileSystemProps['partialFolder']
 }) {
@@ -29,7 +32,9 @@ export function FileSystemStatusBar({
             ? `${formatNumber(selected)} of ${formatNumber(count)} selected`
             : partialFolder
               ? `${formatNumber(count)} most recent of ${formatNumber(partialFolder.total)} items`
-              : listed}
+              : hasMore
+                ? `${listed}. More match: type more of the name`
+                : listed}
       </span>
       {isPartial && (
         <Button className="h-5 text-xs" size="xs" variant="ghost" onClick={partialFolder.action.onPress}>

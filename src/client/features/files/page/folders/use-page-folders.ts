@@ -1,6 +1,7 @@
 import { ORPCError } from '@orpc/client'
 import { useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { useAtomValue } from 'jotai'
 import { useCallback, useMemo, useState } from 'react'
 import { extensionOf, extensionsPicturedAs } from '@tesselwick/shared/file-extensions.ts'
 import type { ComputerEntry, RefusedFolder } from '../../../../../shared/computer-folder-patch.ts'
@@ -14,7 +15,9 @@ import type { ListingItem } from '../../listing/contracts.ts'
 import { pathParent } from '../../../../common/files/listing/listing-index.ts'
 import { tesselwickFolderGlyphUrl } from '../../../../kit/icons/folder-glyph.tsx'
 import { useTheme } from '../../../../common/base/theme-provider.tsx'
-import { hostPathIn, recentListingPath, RECENTS } from '../host-paths.ts'
+import { useFoundNames } from '../../find/use-found-names.ts'
+import { hostPathIn, listingPathOf, recentListingPath, RECENTS } from '../host-paths.ts'
+import { hiddenFilesAtom } from '../looks.ts'
 import { createFolderItems, withoutDeletedFolders } from './folder-items.ts'
 import { fileVersionOf, getComputerFileUrl, getComputerThumbnailUrl } from '../../../../../shared/app-files.ts'
 import { currentOs, type OperatingSystem } from '../../../../../shared/os-conventions.ts'
@@ -34,19 +37,37 @@ function prefixesOf(path: string): string[] {
   return prefixes
 }
 
-/** The rows of a page: those of the current folder, the folders above it and all expanded folders. They update as the folders change. */
-export function usePageFolders(root: string, current: string, { isByName }: { isByName: boolean }) {
+/**
+ * The rows of a page: those of the current folder, the folders above it, all expanded folders and those in which a search finds something.
+ * They update as the folders change.
+ */
+export function usePageFolders(root: string, current: string, { isByName, search }: { isByName: boolean; search: string }) {
   const isUp = useIsActiveTab()
   const client = useQueryClient()
   const [opened, setOpened] = useState<Opened>({ root, prefixes: [] })
   const isRecents = root === RECENTS
 
+  const searched = isRecents ? undefined : hostPathIn(root, current)
+  const found = useFoundNames(
+    {
+      each: 'folder',
+      folders: searched === undefined ? [] : [searched],
+      hidden: useAtomValue(hiddenFilesAtom),
+      ownOnly: false,
+      words: search,
+    },
+    { enabled: isUp },
+  )
   const prefixes = useMemo(() => {
     if (hostPathIn(root, '') === undefined) return []
     // Folders that were expanded elsewhere no longer need to be watched.
     const unfolded = opened.root === root ? opened.prefixes.filter((path) => path.startsWith(current)) : []
-    return Array.from(new Set([...prefixesOf(current), ...unfolded]))
-  }, [current, opened, root])
+    const holding = found.paths.flatMap((hostPath) => {
+      const path = listingPathOf(root, hostPath, true)
+      return path?.startsWith(current) ? prefixesOf(path) : []
+    })
+    return Array.from(new Set([...prefixesOf(current), ...unfolded, ...holding]))
+  }, [current, found.paths, opened, root])
   const reads = useQueries({
     queries: prefixes.map((prefix) => ({ ...computerFolderOptions({ id: WINDOW_ID, path: hostPathIn(root, prefix)! }), enabled: isUp })),
   })
@@ -86,6 +107,8 @@ export function usePageFolders(root: string, current: string, { isByName }: { is
 
   return {
     items,
+    /** The search through all folders below the current one. Undefined where there are none. */
+    finding: searched === undefined ? undefined : { hasMore: found.hasMore, isLooking: found.isLooking || reads.some(isFirstRead) },
     /** The current folder, once it has been read. */
     folder: listing,
     isLoading: isRecents ? recents.isPending : (onScreen?.isPending ?? false),
@@ -168,6 +191,8 @@ function useItemsOf() {
     }
   }, [output, resolvedTheme, workspace])
 }
+const isFirstRead = ({ isFetching, isPending }: { isFetching: boolean; isPending: boolean }) => isFetching && isPending
+
 type OpenedFile = Omit<Extract<ComputerEntry, { kind: 'file' }>, 'kind'> & {
   createdAt: number
   modifiedAt: number

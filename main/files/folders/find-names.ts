@@ -1,0 +1,89 @@
+import { z } from 'zod'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { joinHostPath } from '../../../src/shared/host-path.ts'
+import type { NameFit } from '../../../src/shared/name-search.ts'
+import { createDisk, type Disk } from '../disk/disk.ts'
+import type { NamesPlace } from '../disk/name-walk.ts'
+import { isRefusedByName } from '../view-rule.ts'
+import { followedPath, foldersAskedAbout } from './read-folder.ts'
+import type { FolderServices } from './services.ts'
+
+export const NamesWantedSchema = z.object({
+  words: z.string().max(200),
+  /** Looks through these folders and everything in them. */
+  folders: z.array(z.string()).max(200),
+  /** What to return: the files, or the folders that hold anything with such a name. */
+  each: z.enum(['file', 'folder']),
+  /** Whether hidden files count, too. */
+  hidden: z.boolean(),
+  /** Whether to leave out what belongs to the system. Only for a search of the person's own files on all disks. */
+  ownOnly: z.boolean(),
+})
+
+export type FoundNames = {
+  /** The best first. Among equals, the one closest to the folders that were asked for. */
+  paths: string[]
+  /** Whether everything was looked through. */
+  isWhole: boolean
+  /** Whether there are more than those returned. */
+  hasMore: boolean
+}
+
+/** The window reads each folder that holds something, and follows it. */
+const MOST = { file: 50, folder: 100 }
+
+/** Reading these never ends, or means nothing. */
+const NOT_ON_DISK = ['/proc', '/sys', '/dev', '/run']
+const OF_SYSTEM: Partial<Record<NodeJS.Platform, readonly string[]>> = {
+  darwin: ['/Applications', '/Library', '/System', '/bin', '/cores', '/opt', '/private', '/sbin', '/usr'],
+  linux: ['/bin', '/boot', '/etc', '/lib', '/lib32', '/lib64', '/libx32', '/nix', '/sbin', '/snap', '/tmp', '/usr', '/var'],
+  win32: ['C:\\Windows', 'C:\\Program Files', 'C:\\Program Files (x86)', 'C:\\ProgramData'],
+}
+
+/**
+ * The disk process that searches keeps the names that it has read, so that each further letter finds at once. It ends soon after the last
+ * search.
+ */
+const finder = createDisk({ crowdedMs: 1000, idleMs: 10_000, mostProcesses: 2 })
+
+/** Finds names for as long as somebody waits for them. */
+export async function* findNames(
+  { each, folders, hidden, ownOnly, words }: z.infer<typeof NamesWantedSchema>,
+  services: FolderServices,
+  { disk = finder, signal }: { disk?: Disk; signal?: AbortSignal } = {},
+): AsyncGenerator<FoundNames, void, void> {
+  const { home, platform, viewRule } = services
+  const rule = viewRule()
+  const roots = await Promise.all(folders.map((folder) => followedPath(folder, services)))
+  const asked = foldersAskedAbout(home, platform)
+  const where = {
+    folders: roots.filter((root) => !asked.some((folder) => isAtOrIn(folder, root, platform))),
+    hidden,
+    passedOver: [
+      ...asked,
+      ...NOT_ON_DISK,
+      ...(platform === 'darwin' ? [joinHostPath(home, 'Library')] : []),
+      ...(ownOnly ? (OF_SYSTEM[platform] ?? []) : []),
+    ],
+  }
+  const most = MOST[each]
+  let best: [path: string, fit: NameFit][] = []
+  let from: NamesPlace | undefined
+  while (!signal?.aborted) {
+    const answer = await disk.look('findNames', { each, from, words, ...where })
+    if (signal?.aborted) return
+    from = answer.from
+    // A process that had to start again finds the same ones again.
+    const fits = new Map(best)
+    for (const { fit, path } of answer.found) if (!isRefusedByName(path, rule, platform)) fits.set(path, fit)
+    best = Array.from(fits)
+      .toSorted(([, one], [, other]) => one - other)
+      .slice(0, most + 1)
+    const hasMore = best.length > most
+    // Any folder is as good as another, so the rest needn't be looked through.
+    const isWhole = answer.isWhole || (each === 'folder' && hasMore)
+    // Until something is found, the window keeps what it found for the letters before.
+    if (best.length || isWhole) yield { paths: best.slice(0, most).map(([path]) => path), isWhole, hasMore }
+    if (isWhole) return
+  }
+}

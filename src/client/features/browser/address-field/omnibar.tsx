@@ -34,6 +34,8 @@ type OmnibarProps = Places & {
   location: TabLocation
   /** Another page has opened this one. It may have no address yet, but doesn't wait for the person to enter one. */
   isOpened?: boolean
+  /** In an empty tab, the focus begins in the field, unless the screen below has a field of its own for that. */
+  isKeyboardHome?: boolean
   /** Moves the focus out of the field. By default, it goes to where the screen normally has it. */
   onLeave?: () => void
   /** Opens a web page in the tab. */
@@ -47,15 +49,29 @@ const NOTHING: OfferedRows = { rows: [], completion: '' }
 
 /** The address field. It shows what the tab shows, and accepts an address, a path or words to search for. */
 export function Omnibar(props: OmnibarProps) {
-  const { children, className, end, isOpened = false, location, onLeave, onSite, onTypedPath, onVisit, root, start } = props
+  const {
+    children,
+    className,
+    end,
+    isKeyboardHome = true,
+    isOpened = false,
+    location,
+    onLeave,
+    onSite,
+    onTypedPath,
+    onVisit,
+    root,
+    start,
+  } = props
   const place = locationText(location)
   const rests = location.kind !== 'newTab' && !(location.kind === 'page' && !place && !isOpened)
+  const isHome = !rests && isKeyboardHome
   const [state, dispatch] = useReducer(omnibarField, place, fieldAtRest)
   const { canComplete, highlight, isEditing, query } = state
   const input = useRef<HTMLInputElement>(null)
   const [field, fieldRef] = useElement()
   const listId = useId()
-  useKeyboardWhenBlank(input, !rests)
+  useKeyboardWhenBlank(input, isHome)
 
   const leave = () => input.current?.blur()
   const window = useContext(WindowContext)
@@ -108,7 +124,7 @@ export function Omnibar(props: OmnibarProps) {
     if (event.nativeEvent.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
     // Escape in the field must not close anything in the window.
     if (event.key === 'Escape') event.stopPropagation()
-    const now = { completion: shownCompletion, highlight, isPath: isTypedPath, query, rests, rows, typed }
+    const now = { completion: shownCompletion, highlight, isPath: isTypedPath, query, rests: !isHome, rows, typed }
     const step = keyStep(event.key, event.shiftKey, now)
     if (!step) return
     event.preventDefault()
@@ -156,7 +172,7 @@ export function Omnibar(props: OmnibarProps) {
             'absolute inset-0 w-full bg-transparent px-2 outline-none placeholder:text-muted-foreground',
             !isEditing && rests && 'opacity-0',
           )}
-          data-keyboard-home={rests ? undefined : ''}
+          data-keyboard-home={isHome ? '' : undefined}
           onBlur={({ currentTarget }) => {
             looks.forget()
             setHeld(undefined)

@@ -89,7 +89,7 @@ test('a chat branches from a reply, and both continue separately', async () => {
 test('a new tab can start a chat, or become whatever is chosen in its menu', async () => {
   const { window } = await sharedChatApp()
   await window.keyboard.press('Control+t')
-  const menu = window.getByRole('region', { name: 'Search chats, pages, apps and settings' })
+  const menu = window.getByRole('region', { name: 'Search chats, files, pages, apps and settings' })
   await menu.waitFor()
   await window.keyboard.press('Control+k')
   await expect.poll(() => menu.getByRole('combobox').evaluate((field) => field === document.activeElement)).toBe(true)

@@ -84,7 +84,7 @@ test('a window can be used by keyboard alone: tabs, history and the command menu
       const index = all.findIndex((tab) => tab.ariaSelected === 'true')
       return `${index + 1} ${all[index]?.ariaLabel}`
     })
-  const menu = window.getByRole('dialog', { name: 'Search chats, pages, apps and settings' })
+  const menu = window.getByRole('dialog', { name: 'Search chats, files, pages, apps and settings' })
   const press = (keys: string) => window.keyboard.press(keys)
 
   await press('Control+t')

@@ -44,7 +44,9 @@ const OF_SYSTEM: Partial<Record<NodeJS.Platform, readonly string[]>> = {
  * The disk process that searches keeps the names that it has read, so that each further letter finds at once. It ends soon after the last
  * search.
  */
-const finder = createDisk({ crowdedMs: 1000, idleMs: 10_000, mostProcesses: 2 })
+const finder = createDisk({ idleMs: 10_000, mostProcesses: 1 })
+/** Settles once the process is free. Of the searches that wait for it, only those are asked for whose words are still there. */
+let free: Promise<unknown> = Promise.resolve()
 
 /** Finds names for as long as somebody waits for them. */
 export async function* findNames(
@@ -70,8 +72,10 @@ export async function* findNames(
   let best: [path: string, fit: NameFit][] = []
   let from: NamesPlace | undefined
   while (!signal?.aborted) {
-    const answer = await disk.look('findNames', { each, from, words, ...where })
-    if (signal?.aborted) return
+    const answering = free.then(() => (signal?.aborted ? undefined : disk.look('findNames', { each, from, words, ...where })))
+    free = answering.catch(() => undefined)
+    const answer = await answering
+    if (!answer || signal?.aborted) return
     from = answer.from
     // A process that had to start again finds the same ones again.
     const fits = new Map(best)

@@ -4,7 +4,7 @@ import { cn } from '../../kit/tools/cn.ts'
 import type { CommandMenuRow } from './menu-row.ts'
 import type { CommandMenuSelection } from './menu-selection.ts'
 
-export const COMMAND_MENU_PLACEHOLDER = 'Search chats, pages, apps and settings'
+export const COMMAND_MENU_PLACEHOLDER = 'Search chats, files, pages, apps and settings'
 
 type CommandMenuFieldProps = {
   className?: string

@@ -42,9 +42,15 @@ export function CommandMenuList(props: CommandMenuListProps) {
       ref={list}
       role="listbox"
     >
+      {/* Large disks take a while. */}
+      {!rows.length && isSearching && (
+        <p className="grid h-full min-h-12 place-items-center text-muted-foreground">
+          <Delayed>Searching…</Delayed>
+        </p>
+      )}
       {saysNothing && (
         <p className="grid h-full min-h-12 place-items-center text-center wrap-anywhere text-muted-foreground">
-          {words && (isOpen ? `No chat, page, app or setting matches “${words}”` : NOT_OPEN_YET)}
+          {words && (isOpen ? `No chat, file, page, app or setting matches “${words}”` : NOT_OPEN_YET)}
           {!words && isOpen && <Delayed>{props.emptyLine ?? 'Chats you start will show up here'}</Delayed>}
         </p>
       )}

@@ -4,8 +4,11 @@ import { openScene } from '../../../../tests/browser/open-scene.ts'
 
 const holder = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.tagName)
 const said = (page: Page) => page.locator('output').textContent()
-const menu = (page: Page) => page.getByRole('dialog', { name: 'Search chats, pages, apps and settings' })
+const menu = (page: Page) => page.getByRole('dialog', { name: 'Search chats, files, pages, apps and settings' })
 const options = (page: Page) => page.getByRole('option')
+/** The search through the disks finds these files so far. Without any, it ends. */
+const find = (page: Page, ...paths: string[]) =>
+  page.evaluate((all) => (window as unknown as { findFiles: (...paths: string[]) => void }).findFiles(...all), paths)
 
 test('typing finds a chat, its shortcuts select it, and the focus ends in its box', async () => {
   const page = await openScene(import.meta.url, 'FewChats')
@@ -28,7 +31,9 @@ test('typing finds a chat, its shortcuts select it, and the focus ends in its bo
   await expect.poll(() => said(page)).toContain('https://www.rail.example/times')
   await page.keyboard.press('Control+k')
   await page.keyboard.type('zzz')
-  await page.getByText('No chat, page, app or setting matches “zzz”').waitFor()
+  await page.getByText('Searching…').waitFor()
+  await find(page)
+  await page.getByText('No chat, file, page, app or setting matches “zzz”').waitFor()
 })
 
 test('Enter opens nothing that only has some of the words, unless the person moves to it', async () => {
@@ -43,9 +48,41 @@ test('Enter opens nothing that only has some of the words, unless the person mov
   await expect.poll(() => said(page)).toBe('/chats/2026-10-14-chat-0')
 })
 
+test('files that are found while somebody chooses stay below what is selected, and Enter opens what was seen', async () => {
+  const page = await openScene(import.meta.url, 'FewChats')
+  const labels = () => options(page).allTextContents()
+  const selected = () => page.locator('[aria-selected=true]').textContent()
+  await page.getByText('6 chats').waitFor()
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('train')
+  await expect.poll(labels).toEqual(['Train to Gothenburg', 'Train timesrail.example/times'])
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(selected).toContain('Train times')
+  await find(page, '/home/ada/Trips/2025/Train.pdf')
+  await expect.poll(labels).toEqual(['Train to Gothenburg', 'Train timesrail.example/times', 'Train.pdfhome › ada › Trips › 2025'])
+  await page.keyboard.press('Enter')
+  await expect.poll(() => said(page)).toBe('https://www.rail.example/times')
+
+  // Before a file is found, Enter opens nothing, least of all a page with the file's name.
+  await page.keyboard.press('Control+k')
+  await menu(page).waitFor()
+  await page.keyboard.type('tickets.pdf')
+  await page.keyboard.press('Enter')
+  expect([await menu(page).count(), await options(page).count()]).toEqual([1, 0])
+  await find(page, '/home/ada/Trips/Tickets.pdf')
+  await expect.poll(selected).toContain('Tickets.pdf')
+  await find(page, '/home/ada/Tickets.pdf', '/home/ada/Trips/Tickets.pdf')
+  await expect.poll(() => options(page).count()).toBe(2)
+  expect(await selected()).toContain('Trips')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => said(page)).toContain(encodeURIComponent('/home/ada/Trips/Tickets.pdf'))
+})
+
 test('a missing path leaves the menu open with a message, and an existing one opens', async () => {
   const page = await openScene(import.meta.url, 'FewChats')
   await page.keyboard.press('Control+k')
+  // Keys typed before that are kept as text, and Enter with them.
+  await menu(page).waitFor()
   await page.keyboard.type('/home/gone')
   await page.keyboard.press('Enter')
   await page.getByText('There’s nothing at “/home/gone”.').waitFor()
@@ -108,7 +145,7 @@ test('the menu does not open during setup', async () => {
   await setSetupUp(true)
   await expect.poll(() => menu(page).count()).toBe(0)
   await page.keyboard.press('Control+k')
-  await page.getByRole('button', { name: 'Search chats, pages, apps and settings' }).click()
+  await page.getByRole('button', { name: 'Search chats, files, pages, apps and settings' }).click()
   expect(await menu(page).count()).toBe(0)
   await setSetupUp(false)
   await page.keyboard.press('Control+k')

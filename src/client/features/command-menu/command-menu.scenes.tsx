@@ -1,5 +1,6 @@
 import { os } from '@orpc/server'
 import type { ChatListEvent, ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import type { FoundNames } from '../../../../main/files/folders/find-names.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { getDefaultStore } from 'jotai'
@@ -34,8 +35,27 @@ const chatOf = (number: number): ChatListRow => ({
 })
 
 let count = 0
+/** What the search through the disks sends. Each test decides when. */
+const finds: ((found: FoundNames) => void)[] = []
+const home = { kind: 'home' as const, name: 'ada', path: '/home/ada' }
 serveInPage({
+  preferences: {
+    live: {
+      get: os.handler(async function* () {
+        yield { sidebarPlaces: { order: [], pinned: [], unpinned: [] } }
+      }),
+    },
+  },
+  workspaces: { folder: os.handler(() => ({ path: '/home/ada', suggested: '/home/ada' })) },
   workspace: {
+    computer: {
+      live: {
+        find: os.handler(async function* () {
+          for (;;) yield await new Promise<FoundNames>((resolve) => finds.push(resolve))
+        }),
+      },
+      places: os.handler(() => ({ chatFolders: [], knownFolders: [], mounts: [], onlyHere: [], pinned: [home], volumes: [] })),
+    },
     chats: {
       live: {
         rows: os.handler(async function* () {
@@ -63,7 +83,10 @@ const { CommandMenuButton } = await import('./command-menu-button.tsx')
 const { CommandMenuServicesContext } = await import('./services.ts')
 const { markIconlessThisSession } = await import('../../common/links/iconless-sites.ts')
 
-Object.assign(globalThis, { setSetupUp: (isUp: boolean) => getDefaultStore().set(setupUpAtom, isUp) })
+Object.assign(globalThis, {
+  findFiles: (...paths: string[]) => finds.splice(0).forEach((send) => send({ hasMore: false, isWhole: !paths.length, paths })),
+  setSetupUp: (isUp: boolean) => getDefaultStore().set(setupUpAtom, isUp),
+})
 
 const pages = [{ url: 'https://www.rail.example/times', title: 'Train times' }, { url: 'https://ghent.example/' }]
 // No icons are served here.

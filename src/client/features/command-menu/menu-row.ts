@@ -10,6 +10,8 @@ export type CommandMenuItem = {
   /** Only some of the words match. Enter opens the row only after the person has moved to it. */
   isPartial?: true
   run: () => void
+  /** Called when the person sees the row selected. What is found later for the same words then leaves it where it is. */
+  onSelected?: () => void
   icon: ReactNode
   /** A second text in a muted colour. */
   detail?: string

@@ -1,4 +1,4 @@
-import { useState, type KeyboardEvent } from 'react'
+import { useLayoutEffect, useState, type KeyboardEvent } from 'react'
 import { isItem, type CommandMenuItem, type CommandMenuRow } from './menu-row.ts'
 
 export type CommandMenuSelection = {
@@ -19,6 +19,7 @@ export function useMenuSelection(
   const items = rows.filter(isItem)
   const moved = items.findIndex(({ id }) => picked?.words === words && picked.id === id)
   const at = moved < 0 ? items.findIndex(({ isPartial }) => !isPartial) : moved
+  useLayoutEffect(() => items[at]?.onSelected?.())
   const select = (id: string) => setPicked({ id, words })
   const go = (place: number) => {
     const item = items.at(place % items.length)

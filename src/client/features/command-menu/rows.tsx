@@ -1,10 +1,11 @@
 import { AppWindow, Bug, Globe, MessageCircle, Settings, SquareChevronRight, Star, type LucideIcon } from 'lucide-react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { fromFirstFind } from '@tesselwick/shared/word-ranges.ts'
+import { fromFirstFind, wordRanges } from '@tesselwick/shared/word-ranges.ts'
 import type { ReactNode } from 'react'
 import { folderOf } from '../../../shared/host-path.ts'
 import type { MenuCommand } from '../../../shared/menus.ts'
+import { foldName, nameSearch } from '../../../shared/name-search.ts'
 import { pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { api } from '../../common/base/bridge-api.ts'
 import { fuzzyMatch, nameMatch, type FuzzyMatch } from '../../kit/find/fuzzy-match.ts'
@@ -30,6 +31,8 @@ const MOST_MENTIONING = 100
 const MOST_PAGES = 5
 const MOST_APPS = 5
 const MOST_FILES = 5
+/** Further files that were found on the disks. They come late, and after everything that could be meant more likely. */
+const MOST_MORE_FILES = 30
 const MOST_SETTINGS = 4
 const MOST_COMMANDS = 4
 const RECENT_CHATS = 8
@@ -64,6 +67,8 @@ export type MenuSources = {
   commands?: readonly MenuCommand[]
   debugPages?: readonly MenuDebugPage[]
   files?: readonly MenuFile[]
+  /** The files whose names hold the words, wherever they are, the best first. */
+  found?: readonly MenuFile[]
   /** Finds single settings by the words. */
   findSettings?: (words: string) => readonly SettingsEntry[]
   /** Set when recent chats are already shown next to the menu. */
@@ -113,6 +118,7 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
     ...named(settingsTabs, nameOf, (match) => settingsRow(match, actions)),
   ]
   const shownPlaces = group('Go to', goTo)
+  const { files: shownFiles, more: moreFiles } = filesNamed(words, sources, actions)
   const titled = nameMatch(chats, titleOf, words, MOST_CHATS)
   const mentioning = chatsMentioning(words, { ...sources, besides: new Set(titled.map(({ item }) => item)) })
   const dateOf = datesOfAlike([...titled.map(({ item }) => item), ...mentioning])
@@ -121,10 +127,7 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
       'Chats',
       titled.map((match) => ({ ...chatRow(match, { actions, dateOf }), ...(match.isPartial && { isPartial: true }) })),
     ),
-    ...group(
-      'Files',
-      named(files, nameOf, (match) => fileRow(match, { actions, ...sources }), MOST_FILES),
-    ),
+    ...group('Files', shownFiles),
     ...group(
       'Pages',
       fuzzyMatch(pages, pageFields, words, MOST_PAGES).map((match) => pageRow(match, actions)),
@@ -161,7 +164,7 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
     mentioning.map((item) => chatRow({ item }, { actions, dateOf, line: sources.lines?.get(item.id), words })),
   )
   const rows = [...(isNamed ? [...shownPlaces, ...found] : [...found, ...shownPlaces]), ...does, ...clearing]
-  return [...rows, ...typedSite(words.trim(), rows, actions), ...said]
+  return [...rows, ...typedSite(words.trim(), rows, actions), ...group('More files', moreFiles), ...said]
 }
 
 const CLEARING = [{ label: 'Clear browsing data' }]
@@ -174,6 +177,21 @@ const titleOf = ({ title }: { title: string }) => [title]
 const nameOf = ({ name }: { name: string }) => [name]
 const labelOf = ({ label }: { label: string }) => [label]
 const pageFields = ({ title, url }: MenuPage) => (title ? [title, bareAddress(url)] : [bareAddress(url)])
+
+/** The files that the person opened come first. Those with only some of the words matter only if no other has them all. */
+function filesNamed(words: string, sources: MenuSources, actions: MenuActions): Record<'files' | 'more', CommandMenuItem[]> {
+  const { files = [], found = [] } = sources
+  const rowOf = (match: FuzzyMatch<MenuFile>) => fileRow(match, { actions, ...sources })
+  const opened = nameMatch(files, nameOf, words, MOST_FILES)
+  const whole = opened.filter(({ isPartial }) => !isPartial)
+  const { fitOf } = nameSearch(words)
+  const known = new Set(whole.map(({ item }) => item.path))
+  // For a moment, these are still what was found for the letters before.
+  const others = found.filter(({ name, path }) => !known.has(path) && fitOf(foldName(name)) !== undefined)
+  const all = [...whole, ...others.map((item) => ({ item, ranges: wordRanges(item.name, words) }))].map(rowOf)
+  if (!all.length) return { files: opened.map((match) => ({ ...rowOf(match), isPartial: true })), more: [] }
+  return { files: all.slice(0, MOST_FILES), more: all.slice(MOST_FILES, MOST_FILES + MOST_MORE_FILES) }
+}
 
 /** An address as rows show it. */
 const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\/(?:www\.)?/i, '').replace(/\/$/, '')
@@ -228,8 +246,13 @@ const ChatMarks = ({ chat: { project, starred }, date }: { chat: ChatListRow; da
   </>
 )
 
+/** No site's name ends like this. Enter right after a file's name must not open a page while the file is still being looked for. */
+const FILE_NAME =
+  /^[^/:]+\.(?:aac|avi|bmp|csv|docx?|epub|flac|gif|heic|html?|ics|jpe?g|json|key|log|m4a|mkv|mp[34]|numbers|od[pst]|pages|pdf|png|pptx?|psd|rtf|svg|tiff?|txt|wav|webp|xlsx?|xml|ya?ml)$/i
+
 /** The page at a typed address, unless it was already found. Comes after all names, because a file's can look like an address. */
 function typedSite(words: string, found: readonly CommandMenuRow[], { openTypedPage }: MenuActions): CommandMenuItem[] {
+  if (FILE_NAME.test(words)) return []
   const url = siteFromWords(words)?.url
   if (!url || !/^https?:/.test(url) || found.some(({ id }) => id === `page:${url}`)) return []
   return [

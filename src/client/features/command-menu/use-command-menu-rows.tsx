@@ -21,7 +21,9 @@ import { PLACES } from '../../common/screen-names/place-icon.tsx'
 import { useWindow } from '../../common/tabs/context.ts'
 import { useShell } from '../../common/tabs/shell-context.ts'
 import type { CommandMenuRow } from './menu-row.ts'
+import { createRowOrder } from './row-order.ts'
 import { menuRows, type MenuActions, type MenuSources } from './rows.tsx'
+import { useFilesNamed } from './use-files-named.ts'
 import { CommandMenuServicesContext, type LocatedPath } from './services.ts'
 import { soughtLineAtom } from '../chat/sought-line.ts'
 import { useSaidChats } from '../chat/list/search/use-said-chats.ts'
@@ -79,9 +81,11 @@ export function useCommandMenuRows(
     [goToPlace, openPage, openScreen, runCommand, seekLine],
   )
   const findSettings = useFindSettings(tabs)
-  const { isLooking: isSearching, lines } = useSaidChats(words)
+  const { isLooking: isReadingChats, lines } = useSaidChats(words)
   const volumes = useComputerVolumes()
-  const found = useMemo(() => {
+  const { files: found, isLooking: isFinding } = useFilesNamed(words)
+  const [order] = useState(createRowOrder)
+  const rows = useMemo(() => {
     const known = {
       apps,
       chats: chats ?? [],
@@ -89,14 +93,32 @@ export function useCommandMenuRows(
       debugPages,
       files,
       findSettings,
+      found,
       hasChatsBeside,
       lines,
       pages,
       screens,
       settingsTabs,
     }
-    return menuRows(words, { ...known, places: PLACES, volumes }, actions)
-  }, [actions, apps, chats, commands, debugPages, files, findSettings, hasChatsBeside, lines, pages, screens, settingsTabs, volumes, words])
+    return order.arrange(words, menuRows(words, { ...known, places: PLACES, volumes }, actions))
+  }, [
+    actions,
+    apps,
+    chats,
+    commands,
+    debugPages,
+    files,
+    findSettings,
+    found,
+    hasChatsBeside,
+    lines,
+    order,
+    pages,
+    screens,
+    settingsTabs,
+    volumes,
+    words,
+  ])
 
   const typedPath = locatePath && typedPathOf(words, api?.platform ?? '')
   const [note, setNote] = useState<TypedPathNote>()
@@ -106,7 +128,8 @@ export function useCommandMenuRows(
   useEffect(() => () => opener?.cancel(), [opener, typed])
   const openTypedPath = () =>
     void opener?.open(typedPath, ({ isFile, path }) => leaveTo(() => openScreen(isFile ? fileHref(path) : folderHref(path))))
-  if (!typedPath) return { isSearching, rows: found, openTypedPath }
+  const isSearching = isReadingChats || isFinding
+  if (!typedPath) return { isSearching, rows, openTypedPath }
   const own = note?.typed === typedPath.typed ? note : undefined
   const row: CommandMenuRow = {
     type: 'item',
@@ -116,7 +139,7 @@ export function useCommandMenuRows(
     detail: own ? (own.notice ?? 'Looking…') : 'On this computer',
     run: openTypedPath,
   }
-  return { isSearching, rows: [row, ...found], openTypedPath }
+  return { isSearching, rows: [row, ...rows], openTypedPath }
 }
 
 const useSettingsSearch = onDemand(async () => {

@@ -141,6 +141,18 @@ test('the app suggests another title for a chat, and says so if the old one fits
   await expect.poll(() => page.title()).toBe('This is a chat')
 })
 
+test('a row’s buttons appear beside the chat’s name, not over it', async () => {
+  const page = await open('Chats')
+  const letter = row(page, 'Letter to the landlord')
+  const name = letter.getByText('Letter to the landlord', { exact: true })
+  const before = (await name.boundingBox())!
+  await letter.hover()
+  await letter.getByRole('button', { name: 'Archive' }).waitFor()
+  expect(await name.boundingBox()).toEqual(before)
+  const isOfRow = ([x, y]: number[]) => Boolean(document.elementFromPoint(x, y)?.closest('[data-entry]'))
+  expect(await page.evaluate(isOfRow, [before.x + before.width - 2, before.y + before.height / 2])).toBe(true)
+})
+
 test('an archived chat disappears at once, and can be restored and archived again from the notice', async () => {
   const page = await open('Chats')
   // Notices only disappear when the test says so, however slow the computer is.

@@ -47,16 +47,18 @@ type ListedChatProps = {
   search: string
 }
 
-/** Controls that appear on hover cover the end of the row's text, which otherwise has the full width. */
+const ON_HOVER = 'opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100'
+/** What the chat holds appears on hover over the end of its latest text. */
 const comesOver = (isOpen: boolean) =>
   cn(
-    '[mask-image:linear-gradient(to_right,transparent,black_1rem)] pl-4 opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100',
+    '[mask-image:linear-gradient(to_right,transparent,black_1rem)] pl-4',
+    ON_HOVER,
     isOpen ? 'bg-background' : 'bg-[linear-gradient(var(--accent),var(--accent)),linear-gradient(var(--shell),var(--shell))]',
   )
 
 /** One chat of the inbox. It re-renders only when its chat changes. */
 export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
-  const { chat, density, handlers, hasMenu, index, inProject, isOpen, isReached, isRenaming, line, search } = props
+  const { canPopOut, chat, density, handlers, hasMenu, index, inProject, isOpen, isReached, isRenaming, line, search } = props
   // Render the controls only once the pointer or the focus is near, because fast scrolling renders many rows.
   const [isNear, setNear] = useState(false)
   // Keep the controls while the project picker is open.
@@ -96,7 +98,16 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
           {chat.starred && (
             <Star aria-label="Starred" className="mr-auto shrink-0 fill-current text-muted-foreground" role="img" size={12} />
           )}
-          <RowTime chat={chat} />
+          {/* The controls appear in the time's place, which is wide enough for them. So a click on the name never meets one. */}
+          <span
+            className={cn(
+              'shrink-0 text-right text-xs text-muted-foreground tabular-nums group-hover/row:invisible group-has-focus-visible/row:invisible',
+              canPopOut ? 'min-w-17' : 'min-w-11',
+              isFiling && 'invisible',
+            )}
+          >
+            {CLOCK_TIME.format(chat.lastUserMessageAt)}
+          </span>
         </span>
         {density !== 'one' && (
           <span
@@ -123,28 +134,17 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
 
 type RowControlsProps = ListedChatProps & { isFiling: boolean; onFiling: (isFiling: boolean) => void }
 
-function RowControls({ canPopOut, chat, handlers, isFiling, isOpen, isReached, onFiling }: RowControlsProps) {
+function RowControls({ canPopOut, chat, handlers, isFiling, isReached, onFiling }: RowControlsProps) {
   const client = useQueryClient()
   return (
-    <div className="pointer-events-none absolute top-1.25 right-2.5 flex items-center gap-1.5">
-      {/* The space before them belongs to the row. */}
-      <div className={cn('flex *:pointer-events-auto', comesOver(isOpen), isFiling && 'opacity-100')}>
-        <TagControl chat={chat} onOpenChange={onFiling} open={isFiling} tabIndex={isReached ? 0 : -1} />
-        {listedActionsOf({ canPopOut, chat, client, handlers }).map((action) => (
-          <RowControl action={action} key={action.id} tabIndex={isReached ? 0 : -1} />
-        ))}
-      </div>
-      {/* Keeps the controls left of the row's own time. */}
-      <span aria-hidden className="invisible">
-        <RowTime chat={chat} />
-      </span>
+    <div className={cn('absolute top-1.25 right-1.5 flex', ON_HOVER, isFiling && 'opacity-100')}>
+      <TagControl chat={chat} onOpenChange={onFiling} open={isFiling} tabIndex={isReached ? 0 : -1} />
+      {listedActionsOf({ canPopOut, chat, client, handlers }).map((action) => (
+        <RowControl action={action} key={action.id} tabIndex={isReached ? 0 : -1} />
+      ))}
     </div>
   )
 }
-
-const RowTime = ({ chat }: { chat: ChatListRow }) => (
-  <span className="shrink-0 text-xs text-muted-foreground tabular-nums">{CLOCK_TIME.format(chat.lastUserMessageAt)}</span>
-)
 
 const RowRename = ({ chat, onEnd }: { chat: ChatListRow; onEnd: () => void }) => (
   <TitleField className="absolute top-1.5 right-1.5 left-3 h-5.5" rename={useChatRename(chat, { beginsOpen: true, onClose: onEnd })} />

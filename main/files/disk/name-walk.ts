@@ -1,6 +1,7 @@
 import { readdir, readFile, stat, type Dirent } from 'node:fs'
 import path from 'node:path'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { foldName, nameSearch, type NameFit } from '../../../src/shared/name-search.ts'
 
 // Looks for files by their names, in folders that nobody has opened. It runs in the disk process and only reads on while it is being asked.
@@ -103,6 +104,8 @@ class NameWalk {
   readonly #where: Where
   readonly #known: ReadonlySet<string>
   readonly #waiting: string[]
+  /** Folders around others that were asked for. A whole disk comes after the person's own folders on it. */
+  readonly #later: string[]
   #next = 0
   #reading = 0
   #names = 0
@@ -112,12 +115,17 @@ class NameWalk {
 
   constructor(where: Where) {
     this.#where = where
-    this.#waiting = Array.from(new Set(where.folders))
+    const folders = Array.from(new Set(where.folders))
+    const isAround = (folder: string) => folders.some((other) => other !== folder && isAtOrIn(folder, other))
+    this.#waiting = folders.filter((folder) => !isAround(folder))
+    this.#later = folders.filter(isAround).toSorted((one, other) => other.length - one.length)
     this.#known = new Set([...where.folders, ...where.passedOver])
   }
 
   get isWhole(): boolean {
-    return this.unanswered > 0 || (!this.#reading && (this.#next === this.#waiting.length || this.#names >= MOST_NAMES))
+    return (
+      this.unanswered > 0 || (!this.#reading && ((this.#next === this.#waiting.length && !this.#later.length) || this.#names >= MOST_NAMES))
+    )
   }
 
   /** Reads for a moment, or until there is nothing more. */
@@ -137,6 +145,7 @@ class NameWalk {
   }
 
   #readMore(): void {
+    if (!this.#reading && this.#next === this.#waiting.length) this.#waiting.push(...this.#later.splice(0, 1))
     while (this.#reading < TOGETHER && this.#next < this.#waiting.length && this.#names < MOST_NAMES && performance.now() < this.#until) {
       const folder = this.#waiting[this.#next++]
       this.#reading++

@@ -46,9 +46,10 @@ test('files are found by a part of their name in folders that nobody has opened,
   expect((await find('budget', { each: 'folder' })).paths?.toSorted()).toEqual(['', 'Work', 'Work/2025/Q3'])
 })
 
-test('a folder inside another one that is searched too is looked through once', async () => {
-  const { at, find, home } = createTree(['Documents/Letters/Lease.pdf'])
-  expect((await find('lease', { folders: [home, at('Documents'), at('Gone')] })).paths).toEqual(['Documents/Letters/Lease.pdf'])
+test('a folder inside another one that is searched too is looked through once, and first', async () => {
+  const { at, find, home } = createTree(['Lease.pdf', 'Documents/Letters/Lease.pdf'])
+  const folders = [home, at('Documents'), at('Gone')]
+  expect((await find('lease', { folders })).paths).toEqual(['Documents/Letters/Lease.pdf', 'Lease.pdf'])
 })
 
 test('nobody waits for a search whose words have changed', async () => {

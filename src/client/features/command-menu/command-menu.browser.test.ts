@@ -16,7 +16,7 @@ test('typing finds a chat, its shortcuts select it, and the focus ends in its bo
   await page.keyboard.press('Control+k')
   expect(await options(page).allTextContents()).toHaveLength(5)
   await page.keyboard.type('boiler')
-  expect(await options(page).allTextContents()).toEqual(['What a boiler costsArchived'])
+  await expect.poll(() => options(page).allTextContents()).toEqual(['What a boiler costsArchived'])
   const selected = await page.getByRole('combobox').getAttribute('aria-activedescendant')
   expect(await page.locator(`[id="${selected}"]`).textContent()).toContain('boiler')
   await page.keyboard.press('Enter')
@@ -65,8 +65,8 @@ test('files that are found while somebody chooses stay below what is selected, a
 
   // Before a file is found, Enter opens nothing, least of all a page with the file's name.
   await page.keyboard.press('Control+k')
-  await menu(page).waitFor()
   await page.keyboard.type('tickets.pdf')
+  await expect.poll(() => page.getByRole('combobox').inputValue()).toBe('tickets.pdf')
   await page.keyboard.press('Enter')
   expect([await menu(page).count(), await options(page).count()]).toEqual([1, 0])
   await find(page, '/home/ada/Trips/Tickets.pdf')
@@ -81,9 +81,9 @@ test('files that are found while somebody chooses stay below what is selected, a
 test('a missing path leaves the menu open with a message, and an existing one opens', async () => {
   const page = await openScene(import.meta.url, 'FewChats')
   await page.keyboard.press('Control+k')
-  // Keys typed before that are kept as text, and Enter with them.
-  await menu(page).waitFor()
   await page.keyboard.type('/home/gone')
+  // What is typed before the field is ready is kept as text, and so would Enter be.
+  await expect.poll(() => page.getByRole('combobox').inputValue()).toBe('/home/gone')
   await page.keyboard.press('Enter')
   await page.getByText('There’s nothing at “/home/gone”.').waitFor()
   await page.getByRole('combobox').fill('/home/notes')

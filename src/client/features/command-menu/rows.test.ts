@@ -118,6 +118,22 @@ test('chats are also found by what was said in them, and those with the same tit
   ])
 })
 
+test('files that were never opened are found with their folder, after those that were, and crowd nothing out', () => {
+  const files = Array.from({ length: 9 }, (_, number) => ({ path: `/srv/old/${number}/Floor.txt`, name: 'Floor.txt' }))
+  const labels = (words: string, more: Partial<MenuSources> = {}) =>
+    menuRows(words, { ...sources, found: [{ path: '/srv/choir/Floor.pdf', name: 'Floor.pdf' }, ...files], ...more }, actions).map((row) =>
+      isItem(row) ? `${row.label} ${row.detail ?? ''}`.trim() : `# ${row.label}`,
+    )
+  const place = (number: number) => `Floor.txt srv › old › ${number}`
+  const [first, rest] = [[0, 1, 2, 3].map(place), [4, 5, 6, 7, 8].map(place)]
+  expect(labels('floor')).toEqual(['# Files', 'Floor.pdf srv › choir', ...first, '# Apps', 'Floor plans', '# More files', ...rest])
+  expect(labels('floor', { apps: [] })).toEqual(['# Files', 'Floor.pdf srv › choir', ...first, ...rest])
+  // These were found for the letters before.
+  expect(labels('floor.pdf')).toEqual(['# Files', 'Floor.pdf srv › choir'])
+  // A file's name is no web address, whether or not the file was found yet.
+  expect(labels('letter.docx')).toEqual([])
+})
+
 test('next to the inbox, the menu lists files and pages instead of the same chats', () => {
   const rows = menuRows('', { ...sources, hasChatsBeside: true }, actions).filter(isItem)
   expect(rows.map(({ label }) => label)).toEqual(['Floor.pdf', 'Ticket.pdf', 'Map.pdf', 'Train times', 'plans.example'])

@@ -164,7 +164,10 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
     mentioning.map((item) => chatRow({ item }, { actions, dateOf, line: sources.lines?.get(item.id), words })),
   )
   const rows = [...(isNamed ? [...shownPlaces, ...found] : [...found, ...shownPlaces]), ...does, ...clearing]
-  return [...rows, ...typedSite(words.trim(), rows, actions), ...group('More files', moreFiles), ...said]
+  const all = [...rows, ...typedSite(words.trim(), rows, actions)]
+  // With nothing in between, the files are one group.
+  const isAfterFiles = all.at(-1)?.id === shownFiles.at(-1)?.id
+  return [...all, ...(isAfterFiles ? moreFiles : group('More files', moreFiles)), ...said]
 }
 
 const CLEARING = [{ label: 'Clear browsing data' }]

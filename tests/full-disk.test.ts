@@ -178,7 +178,7 @@ test(
     await app.stop()
     forgetEndedBrowser(home)
     const next = await sizedWindow(await start())
-    await next.getByRole('button', { name: 'Files' }).waitFor()
+    await next.getByRole('button', { exact: true, name: 'Files' }).waitFor()
     expect(await next.locator('[data-setup]').count()).toBe(0)
   },
 )

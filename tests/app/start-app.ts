@@ -3,7 +3,7 @@
  *
  *     const app = await startApp({ workspace: { 'notes.md': '# Notes' } })
  *     const window = await app.window()
- *     await window.getByRole('button', { name: 'Files' }).click()
+ *     await window.getByRole('button', { exact: true, name: 'Files' }).click()
  *
  * Each window is a Playwright page, with real clicks and keys. The app ends with the test.
  */

@@ -75,25 +75,32 @@ function useFootRoom(width: number): number {
     if (!hasToasts) return undefined
     const watched = new Set<Element>()
     const observer = new ResizeObserver(measure)
+    // Boxes of hidden tabs keep their size.
+    const visibility = new IntersectionObserver(measure)
     function measure() {
       const columns = Array.from(document.querySelectorAll(AT_A_CHATS_FOOT), (box) => ({
         box,
         column: box.closest('[data-composer-column]') ?? box,
       }))
-      // Each element is observed only once. When a box disappears or another tab becomes active, its size changes.
+      // Each element is observed only once.
       for (const element of [document.documentElement, ...columns.map(({ column }) => column)]) {
         if (watched.has(element)) continue
         watched.add(element)
         observer.observe(element)
+        visibility.observe(element)
       }
       const covered = columns.filter(
         // In a narrow window, the tabs beside a chat can reduce its width to 0.
-        ({ box, column }) => column.getBoundingClientRect().width >= 1 && isAtFoot(box.getBoundingClientRect(), width),
+        ({ box, column }) =>
+          box.checkVisibility() && column.getBoundingClientRect().width >= 1 && isAtFoot(box.getBoundingClientRect(), width),
       )
       setRoom(Math.max(0, ...covered.map(({ column }) => innerHeight - column.getBoundingClientRect().top)))
     }
     measure()
-    return () => observer.disconnect()
+    return () => {
+      observer.disconnect()
+      visibility.disconnect()
+    }
   }, [hasToasts, width])
   return room
 }

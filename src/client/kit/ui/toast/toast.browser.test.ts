@@ -107,6 +107,13 @@ test('toasts appear above a reply box that they would cover, and move up as it g
     await column.evaluate((element) => element.removeAttribute('style'))
     await expect.poll(gap).toBe(8)
   }
+  // A chat in a hidden tab keeps its size.
+  const hide = (isHidden: boolean) =>
+    page.locator('main').evaluate((tab, visibility) => void (tab.style.contentVisibility = visibility), isHidden ? 'hidden' : '')
+  await hide(true)
+  await expect.poll(gap).toBeLessThan(-50)
+  await hide(false)
+  await expect.poll(gap).toBe(8)
 })
 
 test('clicking a toast’s button closes it without dismissing it, and F8 moves the focus to it, which then returns', async () => {

@@ -26,7 +26,8 @@ export function useWholeNumbers(controller: XlsxViewerController): (cell: Pick<X
     const { activeSheet } = latest.current
     if (!activeSheet || !isNumber(value)) return
     const width = value.length * DIGIT_WIDTH + CELL_PADDING
-    const shown = activeSheet.colWidthOverridesPx[col] ?? activeSheet.defaultColWidthPx
+    // The file's own widths are only in this list, which leaves out hidden columns.
+    const shown = activeSheet.colWidths[activeSheet.visibleCols.indexOf(col)] ?? activeSheet.defaultColWidthPx
     const column = `${activeSheet.workbookSheetIndex}:${col}`
     if (width <= Math.max(shown, widened.current.get(column) ?? 0) || shown <= 0) return
     widened.current.set(column, width)

@@ -239,3 +239,22 @@ test('an opening card keeps the end of the transcript visible, without moving so
   await page.waitForTimeout(600)
   expect((await bottoms(line)).top).toBeCloseTo(top, 0)
 })
+
+test('a chat never gets a scrollbar of its own while a card opens and folds away', async () => {
+  const { page } = await openChat('Chat')
+  /** How far the chat could be scrolled at most in the next moments. */
+  const hidden = () =>
+    page.locator('[data-slot=chat-conversation]').evaluate(async (chat) => {
+      let most = 0
+      for (const end = performance.now() + 700; performance.now() < end;) {
+        await new Promise((next) => void requestAnimationFrame(next))
+        most = Math.max(most, chat.scrollHeight - chat.clientHeight)
+      }
+      return most
+    })
+  for (const count of [1, 0]) {
+    const watched = hidden()
+    await page.evaluate((asked) => window.main.asks(asked ? [window.question('a', 3)] : []), count)
+    expect(await watched).toBe(0)
+  }
+})

@@ -103,8 +103,9 @@ function DockFold({ children, isClosed, ref }: { children: ReactNode; isClosed: 
     <div
       className={cn(
         'relative mx-auto w-[min(var(--transcript-column)+26px,100%-24px)] shrink-0 transition-[height,opacity] duration-(--time-travel) ease-(--curve-both)',
-        // Show the card's shadow at its sides, but not below the edge that it comes from.
-        (isMoving || isClosed) && '[clip-path:inset(-24px_-24px_0_-24px)]',
+        // Show the card's shadow at its sides, but not below the edge that it comes from. Without the overflow, what is hidden could still
+        // be scrolled to, and a scrollbar would push the chat aside.
+        (isMoving || isClosed) && 'overflow-clip [clip-path:inset(-24px_-24px_0_-24px)] [overflow-clip-margin:24px]',
         isClosed && 'opacity-0',
       )}
       data-slot="composer-dock"
@@ -121,13 +122,13 @@ function DockFold({ children, isClosed, ref }: { children: ReactNode; isClosed: 
 }
 
 /**
- * A card with the edges of the waiting cards beneath it. It is never so high that the reply box is out of view: the card's content scrolls,
- * except for its buttons.
+ * A card with the edges of the waiting cards beneath it. It is never so high that the reply box is out of view, which takes 8.5rem with one
+ * line in it: the card's content scrolls, except for its buttons.
  */
 export const DockedCard = ({ children, count }: { children: ReactNode; count: number }) => (
   <>
     <section
-      className="relative z-2 flex max-h-[calc(var(--conversation-height,40rem)*0.6)] flex-col overflow-y-auto overscroll-contain rounded-2xl bg-card px-4 py-3.5 shadow-md has-[[data-card-home]:focus-visible]:outline-3 has-[[data-card-home]:focus-visible]:outline-ring/50"
+      className="relative z-2 flex max-h-[min(var(--conversation-height,40rem)*0.6,var(--conversation-height,40rem)-8.5rem)] flex-col overflow-y-auto overscroll-contain rounded-2xl bg-card px-4 py-3.5 shadow-md has-[[data-card-home]:focus-visible]:outline-3 has-[[data-card-home]:focus-visible]:outline-ring/50"
       data-slot="docked-card"
     >
       {children}

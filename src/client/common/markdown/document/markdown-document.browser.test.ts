@@ -31,13 +31,17 @@ test('the outline follows the reader and leads to every heading, at any zoom', a
   await page.evaluate(() => window.handbook.write('# Alone\n\nA note.'))
   await expect.poll(() => page.getByRole('navigation', { name: 'Outline' }).count()).toBe(0)
 
-  // If an outline appears while the person writes, the text doesn't move.
+  // A text that only has the focus looks like any other.
   await page.evaluate(() => window.handbook.zoom(1))
   const alone = page.getByRole('heading', { name: 'Alone' })
-  await alone.evaluate(({ parentElement }) => {
-    parentElement!.tabIndex = -1
-    parentElement!.focus()
-  })
+  await alone.evaluate(({ parentElement }) => parentElement!.appendChild(document.createElement('textarea')).focus())
+  await page.evaluate(() => window.handbook.write('# Alone\n\nA note.\n\n## Not yet'))
+  await page.getByRole('button', { name: 'Hide outline' }).waitFor()
+  await page.evaluate(() => window.handbook.write('# Alone\n\nA note.'))
+  await expect.poll(() => page.getByRole('navigation', { name: 'Outline' }).count()).toBe(0)
+
+  // If an outline appears while the person writes, the text doesn't move.
+  await page.keyboard.type('No')
   const before = await alone.boundingBox()
   await page.evaluate(() => window.handbook.write('# Alone\n\nA note.\n\n## No more'))
   await entry(page, 'No more').waitFor()

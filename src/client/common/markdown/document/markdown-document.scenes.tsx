@@ -2,6 +2,7 @@ import { getDefaultStore } from 'jotai'
 import { useEffect, useState } from 'react'
 import { zoomAtom } from '../../base/window-layout.ts'
 import { openFindForKeyboard } from '../../../kit/find/find-target.ts'
+import { watchWriting } from '../../../kit/keyboard-focus/person-writes.ts'
 import { ZoomRoot } from '../../base/zoom-root.tsx'
 import { Markdown } from '../markdown.tsx'
 import { Prose } from '../prose.tsx'
@@ -21,7 +22,10 @@ declare global {
 export function Handbook() {
   const [markdown, write] = useState(HANDBOOK)
   useEffect(() => {
+    const mounted = new AbortController()
+    watchWriting(mounted.signal)
     Object.assign(window, { handbook: { find: openFindForKeyboard, write, zoom: (zoom: number) => getDefaultStore().set(zoomAtom, zoom) } })
+    return () => mounted.abort()
   }, [])
   return (
     <ZoomRoot>

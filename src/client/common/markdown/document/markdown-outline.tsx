@@ -1,6 +1,7 @@
 import { List, ListX, type LucideIcon } from 'lucide-react'
 import { memo, useContext, useEffect, useRef, useState } from 'react'
 import { AppZoomContext } from '../../../kit/hooks/use-app-zoom-style.ts'
+import { isPersonTyping } from '../../../kit/keyboard-focus/person-writes.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { IconButton } from '../../../kit/ui/icon-button.tsx'
 import { flashJumpTarget } from '../../../kit/tools/hash-links.ts'
@@ -63,7 +64,7 @@ export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
   if (hasOutline !== hadOutline) {
     setHadOutline(hasOutline)
     // If the person has just typed a heading, a new column would shift the text while they write.
-    setPutAway(row.contains(document.activeElement))
+    setPutAway(isPersonTyping() && row.contains(document.activeElement))
   }
 
   useEffect(() => {

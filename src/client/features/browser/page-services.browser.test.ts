@@ -63,6 +63,18 @@ test('pressing Enter without reading does not leave a page that may contain the 
     .toEqual([['answerDialog', { targetId: 'tab', isAccepted: false }]])
 })
 
+test('Enter closes a page’s message, but not at the end of a sentence that was being typed when it appeared', async () => {
+  const page = await openScene(import.meta.url, 'TellingPage')
+  const calls = () => page.evaluate(() => (globalThis as Scene).calls)
+  await page.getByRole('dialog', { name: 'choir.test says' }).waitFor()
+  await page.keyboard.type('and then we sing ', { delay: 60 })
+  await page.keyboard.press('Enter')
+  await page.waitForTimeout(700)
+  expect(await calls()).toEqual([])
+  await page.keyboard.press('Enter')
+  await expect.poll(calls).toEqual([['answerDialog', { targetId: 'tab', isAccepted: true }]])
+})
+
 test('whoever types on when a page asks something answers nothing, and can answer by keyboard once they look', async () => {
   const page = await openScene(import.meta.url, 'ConfirmingPage')
   const calls = () => page.evaluate(() => (globalThis as Scene).calls)

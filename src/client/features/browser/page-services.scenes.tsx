@@ -99,6 +99,7 @@ export function OverPages() {
 /** A page is about to close that may contain the person's input. */
 export const LeavingPage = () => <PageAsking kind="beforeunload" />
 export const ConfirmingPage = () => <PageAsking kind="confirm" />
+export const TellingPage = () => <PageAsking kind="alert" />
 
 function PageAsking({ kind }: Pick<GuestDialog, 'kind'>) {
   const [place, setPlace] = useState<HTMLElement | null>(null)

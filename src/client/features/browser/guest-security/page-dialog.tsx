@@ -46,7 +46,7 @@ export function PageDialog({ dialog, layer, place, targetId, url }: PageDialogPr
       place={place}
       targetId={targetId}
     >
-      <div className="grid gap-1 outline-none" data-first={(kind !== 'prompt' && !isOwn) || undefined} tabIndex={-1}>
+      <div className="grid gap-1 outline-none" data-first={kind === 'confirm' || undefined} tabIndex={-1}>
         <h2 className="text-lg wrap-anywhere">{heading}</h2>
         <p className="max-h-60 overflow-y-auto text-base whitespace-pre-line wrap-anywhere text-soft-foreground">{message}</p>
       </div>
@@ -59,7 +59,8 @@ export function PageDialog({ dialog, layer, place, targetId, url }: PageDialogPr
             {no}
           </Button>
         )}
-        <Button size="sm" type="submit" variant="brand">
+        {/* A message has nothing to decide, so Enter may close it. */}
+        <Button data-first={kind === 'alert' || undefined} size="sm" type="submit" variant="brand">
           {yes}
         </Button>
       </div>

@@ -1,6 +1,6 @@
 import { getDefaultStore } from 'jotai'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { fileHref } from '../../../../shared/screen-routes.ts'
+import { chatHref, fileHref } from '../../../../shared/screen-routes.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../common/base/drafts.ts'
 import { appTabsAtom } from '../../../common/tabs/app-tabs/app-tabs-atom.ts'
@@ -41,7 +41,7 @@ test('a question floats above what it is about, and is only started once however
   expect(store.get(composeAtom)).toEqual(drafts().map(({ id }) => ({ kind: 'draft', draftId: id })))
 })
 
-test('it belongs to the project that is open, or else to the one that filters the inbox', () => {
+test('it belongs to the project that is open, or else to the one that the inbox beside it shows, but to none in Files', () => {
   const strip = freshTabsModel('/chats')
   const project = (of: object) => {
     commentInDraft(of, window)
@@ -51,9 +51,10 @@ test('it belongs to the project that is open, or else to the one that filters th
   store.set(newChatBoxesAtom, { [strip.selectedId ?? '']: { draftId: null, projectId: 'tour' } })
   store.set(chatFiltersAtom, { ...NO_FILTERS, project: 'home' })
   expect(project({ context: [letter] })).toBe('tour')
-  store.set(appTabsAtom, { ...strip, tabs: strip.tabs.map((tab) => ({ ...tab, pathname: fileHref(letter.path) })) })
+  const show = (pathname: string) => store.set(appTabsAtom, { ...strip, tabs: strip.tabs.map((tab) => ({ ...tab, pathname })) })
+  show(chatHref('old-songs'))
   expect(project({ context: [page] })).toBe('home')
-  store.set(chatFiltersAtom, NO_FILTERS)
+  show(fileHref(letter.path))
   expect(project({ words: 'Forget this' })).toBeUndefined()
 })
 

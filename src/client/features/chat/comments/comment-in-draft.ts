@@ -6,12 +6,12 @@ import { draftOfGroup } from '../../../../shared/tab-groups.ts'
 import { draftsAtom } from '../../../common/base/drafts.ts'
 import type { AppTabs } from '../../../common/tabs/app-tabs/app-tabs.ts'
 import { appTabsAtom } from '../../../common/tabs/app-tabs/app-tabs-atom.ts'
-import { chatFiltersAtom } from '../list/filters.ts'
 import { composeAtom } from '../../../common/tabs/compose-state.ts'
 import { popOut } from '../drafts/pop-out.ts'
 import { isLeftEmpty } from '../drafts/holds-something.ts'
 import { putInByCommentAtom, putInOf } from '../drafts/put-in-by-comment.ts'
 import { newChatBoxesAtom } from '../new-chat/boxes.ts'
+import { projectInWindowAtom } from '../projects/project-in-window.ts'
 import { newDraft } from '../../../common/tabs/openers/begin-draft.ts'
 import { groupOnScreenAtom } from '../../../common/tabs/window-tabs/group-on-screen.ts'
 import { focusComposerAtEnd } from '../../../common/comments/focus-composer.ts'
@@ -63,7 +63,7 @@ function draftWithAsks(store: Store): string | undefined {
   return draftsInSmallWindows(store).findLast(({ id }) => taking.includes(id))?.id
 }
 
-/** The project of the new chat on screen, or else the one that the inbox is filtered by. */
+/** The project of the new chat on screen, or else the one that the window is in. */
 function projectInSight({ get }: Store): string | undefined {
   const { selectedId, tabs } = get(appTabsAtom)
   const { draftId, projectId } = get(newChatBoxesAtom)[selectedId ?? ''] ?? {}
@@ -71,5 +71,5 @@ function projectInSight({ get }: Store): string | undefined {
   const page = draft ? draftHref(draft.id) : INBOX_HREF
   const isUp = tabs.some(({ id, pathname }) => id === selectedId && sameHref(pathname, page))
   const chosen = draft?.projectSource === 'suggested' ? undefined : (draft ?? { projectId }).projectId
-  return (isUp ? chosen : undefined) ?? get(chatFiltersAtom).project
+  return (isUp ? chosen : undefined) ?? get(projectInWindowAtom)
 }

@@ -133,7 +133,7 @@ function NewProjectForm({
             />
           </div>
           {shown && (
-            <p className="text-xs text-destructive" id={`${field}-problem`} role="alert">
+            <p className="text-xs text-destructive-ink" id={`${field}-problem`} role="alert">
               {shown}
             </p>
           )}

@@ -199,7 +199,7 @@ function KeptField({ begun, children, className, isSavedWhileTyping = true, labe
         },
       })}
       {problem && (
-        <p className="text-xs text-destructive" id={`${id}-problem`} role="alert">
+        <p className="text-xs text-destructive-ink" id={`${id}-problem`} role="alert">
           {problem}
         </p>
       )}
@@ -430,7 +430,7 @@ const DeleteProjectButton = ({ name, onDelete }: { name: string; onDelete: () =>
     onConfirm={onDelete}
     title={`Delete “${name}”?`}
     trigger={
-      <Button className="text-destructive hover:text-destructive" variant="ghost">
+      <Button className="text-destructive-ink hover:text-destructive-ink" variant="ghost">
         Delete project
       </Button>
     }

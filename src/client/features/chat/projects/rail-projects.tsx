@@ -6,9 +6,9 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '../../../kit/ui/tooltip
 import { cn } from '../../../kit/tools/cn.ts'
 import { projectColor, projectTint } from './state/project-colors.ts'
 import { byNewestChat, inUse, useProjects } from './state/projects-query.ts'
-import { chatFiltersAtom } from '../list/filters.ts'
 import { ProjectMark } from './mark/project-mark.tsx'
 import { useProjectPlaces } from './open-project.ts'
+import { projectInWindowAtom } from './project-in-window.ts'
 
 const MOST_SHOWN = 5
 const NONE: ChatListRow[] = []
@@ -17,7 +17,7 @@ const NONE: ChatListRow[] = []
 export function RailProjects() {
   const projects = useProjects()
   const { data: chats = NONE } = useQuery(chatListOptions)
-  const { project: current } = useAtomValue(chatFiltersAtom)
+  const current = useAtomValue(projectInWindowAtom)
   const { openProject } = useProjectPlaces()
   return byNewestChat(inUse(projects), chats)
     .slice(0, MOST_SHOWN)

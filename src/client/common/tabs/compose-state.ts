@@ -32,9 +32,17 @@ export const composeGroupsAtom = atom((get): ReadonlySet<string> => new Set(get(
 /** The width of the chat on this window's screen, with its tabs. Small windows leave its reply box free. */
 export const chatBelowAtom = atom<number | undefined>(undefined)
 
-/** Keeps what stands below the small windows beside them, as long as that leaves it wide enough to read. */
-export const besideSmallWindows = (narrowestPx: number) => ({
+/** Keeps a chat beside the small windows, as far as that leaves it wide enough to read. Its reply box is always at the foot, where they are. */
+export const chatBesideSmallWindows = (narrowestPx: number) => ({
   paddingRight: `min(var(--small-windows, 0px), max(0px, 100% - ${narrowestPx}px))`,
+})
+
+/**
+ * Keeps a file beside the small windows, or leaves it its full width where it would get too narrow: it can be scrolled, and squeezed in part
+ * it would still be covered.
+ */
+export const besideSmallWindows = (narrowestPx: number) => ({
+  paddingRight: `clamp(0px, (100% - var(--small-windows, 0px) - ${narrowestPx - 1}px) * 9999, var(--small-windows, 0px))`,
 })
 
 /** Moves an entry to the end as the newest, or adds it. A minimised one is opened again. */

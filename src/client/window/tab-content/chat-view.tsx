@@ -12,7 +12,7 @@ import { cn } from '../../kit/tools/cn.ts'
 import { shownTabAtom } from '../../features/chat/draft-context/left-out.ts'
 import { ChatTabs, ChatTabsCorner, useIsCovered, useIsShowingTabs } from '../chat-columns/chat-tabs.tsx'
 import { CONVERSATION_NARROWEST_PX } from '../chat-columns/pane-widths.ts'
-import { besideSmallWindows, chatBelowAtom, composeGroupsAtom } from '../../common/tabs/compose-state.ts'
+import { chatBelowAtom, chatBesideSmallWindows, composeGroupsAtom } from '../../common/tabs/compose-state.ts'
 import { OutPlace, PopOutChat, PopOutNewChat } from '../compose-windows/late-compose.ts'
 import { NewChatView } from '../../features/chat/new-chat/new-chat-view.tsx'
 import { chatListOptions } from '../../common/chats/chat-list-options.ts'
@@ -58,7 +58,7 @@ export function ChatView({ chat, draft, isNewTab }: { chat?: ChatId; draft?: str
   )
 }
 
-const ASIDE = besideSmallWindows(CONVERSATION_NARROWEST_PX)
+const ASIDE = chatBesideSmallWindows(CONVERSATION_NARROWEST_PX)
 
 /** Tells the small windows how wide the chat below them is. */
 function useTellWidth(row: HTMLElement | null): void {

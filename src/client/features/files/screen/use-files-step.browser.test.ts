@@ -2,6 +2,14 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 import type {} from './use-files-step.scenes.tsx'
+import type { FilesWay } from './use-files-step.ts'
+
+declare global {
+  interface Window {
+    /** The way of a Files screen that is no longer there. */
+    late: FilesWay['go']
+  }
+}
 
 /** Everything that was on screen since the last call, once nothing changes any more. */
 async function seen(page: Page) {
@@ -92,4 +100,26 @@ test('rows passed with an arrow key are on screen at once, and stored once it st
   expect(steps.map((select) => select?.replaceAll('"', ''))).toEqual(['2024', '2024', '2024', 'b', 'b'])
   expect((await seen(page)).at(-1)).toBe(' c icons')
   await expect.poll(written).toBe('c')
+})
+
+test('what ends once the person has left Files never brings them back, nor moves them when they have returned', async () => {
+  const page = await openScene(import.meta.url, 'Tab')
+  await seen(page)
+  const goLate = (path: string) => page.evaluate((to) => window.late({ type: 'walk', path: to }), path)
+  const place = () => page.evaluate(() => window.files.history.location.href)
+
+  await page.evaluate(() => {
+    window.late = window.files.go
+    window.files.history.push('/chats')
+    // Files is still on screen.
+    window.late({ type: 'walk', path: 'Docs/' })
+  })
+  await page.getByText('Chat').waitFor()
+  await goLate('Docs/')
+  expect(await place()).toBe('/chats')
+
+  await page.evaluate(() => window.files.history.push('/files?root=~&path=Music/'))
+  await expect.poll(async () => (await seen(page)).at(-1)).toBe('Music/  icons')
+  await goLate('Docs/')
+  expect((await seen(page)).at(-1)).toBe('Music/  icons')
 })

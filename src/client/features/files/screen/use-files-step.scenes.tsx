@@ -39,7 +39,10 @@ window.files = { arrivals: 0, arrivalView: 'icons', drawn, go() {}, history }
 const root = createRootRoute()
 const router = createRouter({
   history,
-  routeTree: root.addChildren([createRoute({ component: Screen, getParentRoute: () => root, path: '/files' })]),
+  routeTree: root.addChildren([
+    createRoute({ component: Screen, getParentRoute: () => root, path: '/files' }),
+    createRoute({ component: () => <p>Chat</p>, getParentRoute: () => root, path: '/chats' }),
+  ]),
 })
 
 export const Tab = () => <RouterProvider router={router} />

@@ -20,7 +20,10 @@ export type FilesWay = {
   step: FilesStep
   /** Increases whenever the address was changed from outside the tab: by going back or forward, or by choosing a place elsewhere. */
   arrivals: number
-  /** Changes the address. The new step is available to the next call at once, and is rendered without waiting for the router. */
+  /**
+   * Changes the address. The new step is available to the next call at once, and is rendered without waiting for the router. Does nothing
+   * once the person has left Files in this tab, so that what ends late never brings them back.
+   */
   go: (intent: FilesIntent) => void
 }
 
@@ -31,7 +34,7 @@ export function useFilesStep(routed: FilesStep): FilesWay {
   const [, draw] = useReducer((drawn: number) => drawn + 1, 0)
   const { arrivals, step } = way.shownAt(routed)
   useLayoutEffect(() => way.rendered(routed), [routed, way])
-  useLayoutEffect(() => router.history.subscribe(way.addressChanged), [router, way])
+  useLayoutEffect(() => way.follow(), [way])
   useEffect(() => way.keepSelection, [way])
   const go = useCallback(
     (intent: FilesIntent) => {
@@ -58,6 +61,7 @@ const WALKS = /^(Arrow\w+|Page\w+|Home|End|Shift)$/
 function createWay(start: FilesStep, router: AppRouter) {
   let shown = shownStepOf(start)
   let isWriting = false
+  let hasLeft = false
 
   let resting: AbortController | undefined
   let rested: ReturnType<typeof setTimeout> | undefined
@@ -102,25 +106,37 @@ function createWay(start: FilesStep, router: AppRouter) {
     if (!isNamed && shown.step.file === undefined) send(shown.step, 'replace')
   }
 
+  function addressChanged({ action, location }: Parameters<Parameters<AppRouter['history']['subscribe']>[0]>[0]) {
+    if (isWriting) return
+    if (action.type === 'REPLACE' && location.state.isReaddressed) {
+      shown = readdressedStep(shown, filesStepIn(router.options.parseSearch(location.search)))
+      return
+    }
+    // Forget the selection since the router's last render, even if the router renders the same step again.
+    if (resting) shown = { ...shown, routed: undefined }
+    dropSelection()
+    shown = leftStep(shown)
+  }
+
   return {
     shownAt: (routed: FilesStep) => routedStep(shown, routed),
     rendered(routed: FilesStep) {
       shown = routedStep(shown, routed)
     },
-    addressChanged: ({ action, location }: Parameters<Parameters<AppRouter['history']['subscribe']>[0]>[0]) => {
-      if (isWriting) return
-      if (action.type === 'REPLACE' && location.state.isReaddressed) {
-        shown = readdressedStep(shown, filesStepIn(router.options.parseSearch(location.search)))
-        return
+    /** Must be called when the screen is mounted. Returns what to call when it is removed. */
+    follow() {
+      hasLeft = false
+      const stop = router.history.subscribe(addressChanged)
+      return () => {
+        hasLeft = true
+        stop()
       }
-      // Forget the selection since the router's last render, even if the router renders the same step again.
-      if (resting) shown = { ...shown, routed: undefined }
-      dropSelection()
-      shown = leftStep(shown)
     },
     /** Writes the selection to the address at once. */
     keepSelection,
     go(intent: FilesIntent) {
+      // The screen stays until the router has loaded the next one.
+      if (hasLeft || router.history.location.pathname !== computer.path) return
       if (intent.type === 'endSpring') {
         keepSelection()
         if (!shown.sprungFrom) return

@@ -73,6 +73,8 @@ export function createRenaming(listing: Listing) {
     const to = await onRenameCommit(entry, name)
     if (entry.kind === 'folder') listing.nav.current?.renamed?.(path, to)
     await untilListed(to)
+    // The person is somewhere else by now, where there is no such file.
+    if (!listing.root.current) return false
     const selected = selectedPathsOf(listing.getState().selection)
     if (!selected.includes(path)) return false
     listing.selectPaths(selected.map((one) => (one === path ? to : one)))

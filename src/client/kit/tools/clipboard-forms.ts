@@ -17,8 +17,16 @@ export async function copyForms(forms: ClipboardForms): Promise<void> {
 export const escapedHtml = (text: string): string => text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`)
 
 /** Without it, the words of neighbouring cells touch each other in a mail. */
-export const CELL_PADDING = 4
+const CELL_PADDING = 4
+/** The attributes of a text's table. Word processors and mails draw only the lines that come with it, and print no others. */
+export const LINED_TABLE = { border: 1, cellpadding: CELL_PADDING, style: 'border-collapse: collapse' } as const
 
-/** Rows of texts as a table. Programs that take HTML then get a table and not lines with tabs. */
-export const tableHtml = (rows: readonly (readonly string[])[]): string =>
-  `<table cellpadding="${CELL_PADDING}">${rows.map((row) => `<tr>${row.map((text) => `<td>${escapedHtml(text).replaceAll('\n', '<br>')}</td>`).join('')}</tr>`).join('')}</table>`
+/** Rows of texts as a table. Programs that take HTML then get a table and not lines with tabs. Cells of a spreadsheet have no lines. */
+export function tableHtml(
+  rows: readonly (readonly string[])[],
+  attributes: Readonly<Record<string, number | string>> = { cellpadding: CELL_PADDING },
+): string {
+  const written = Object.entries(attributes).map(([name, value]) => ` ${name}="${value}"`)
+  const cells = (row: readonly string[]) => row.map((text) => `<td>${escapedHtml(text).replaceAll('\n', '<br>')}</td>`).join('')
+  return `<table${written.join('')}>${rows.map((row) => `<tr>${cells(row)}</tr>`).join('')}</table>`
+}

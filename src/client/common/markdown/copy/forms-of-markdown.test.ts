@@ -6,7 +6,7 @@ test.each([
   ['## Plan \\[1\\]\n\nfirst\n\nsecond', '<h2>Plan [1]</h2>\n<p>first</p>\n<p>second</p>', 'Plan [1]\n\nfirst\n\nsecond'],
   [
     '| A | B |\n| :-- | --: |\n| x<br>y | 1 |',
-    '<table cellpadding="4"><thead><tr><th align="left">A</th><th align="right">B</th></tr></thead><tbody><tr><td align="left">x<br>y</td><td align="right">1</td></tr></tbody></table>',
+    '<table border="1" cellpadding="4" style="border-collapse: collapse"><thead><tr><th align="left">A</th><th align="right">B</th></tr></thead><tbody><tr><td align="left">x<br>y</td><td align="right">1</td></tr></tbody></table>',
     'A\tB\nx y\t1',
   ],
   [
@@ -19,7 +19,7 @@ test.each([
   ['```py\n# a <b>\n__x__ = 2 * 3 * 4\n```', '<pre><code># a &#60;b&#62;\n__x__ = 2 * 3 * 4\n</code></pre>', '# a <b>\n__x__ = 2 * 3 * 4'],
   [
     '- [x] a\n- b\n  1. c\n     d\n\n> said',
-    '<ul><li>☑ a</li><li>b\n<ol><li>c<br>\nd</li></ol></li></ul>\n<blockquote>\n<p>said</p>\n</blockquote>',
+    '<ul><li style="list-style-type: none">☑ a</li><li>b\n<ol><li>c<br>\nd</li></ol></li></ul>\n<blockquote>\n<p>said</p>\n</blockquote>',
     '- ☑ a\n- b\n  1. c\n     d\n\n> said',
   ],
   [

@@ -1,5 +1,5 @@
 import type { Element, ElementContent, Nodes, Root, RootContent, Text } from 'hast'
-import { CELL_PADDING, escapedHtml, type ClipboardForms } from '../../../kit/tools/clipboard-forms.ts'
+import { escapedHtml, LINED_TABLE, type ClipboardForms } from '../../../kit/tools/clipboard-forms.ts'
 import { textOfNode } from '../pipeline/text-of.ts'
 
 declare module 'hast' {
@@ -10,8 +10,8 @@ declare module 'hast' {
 }
 
 /**
- * Both forms of an element tree for the clipboard. They hold what the text says and how it is built, without classes, styles and colours, so
- * that it looks like the text around it wherever it is pasted.
+ * Both forms of an element tree for the clipboard. They hold what the text says and how it is built, without the window's fonts and colours,
+ * so that it looks like the text around it wherever it is pasted.
  */
 export function formsOfTree(tree: Root): Required<ClipboardForms> {
   const nodes = plain(tree.children)
@@ -56,9 +56,14 @@ function plainNode(node: RootContent): ElementContent[] {
   const names = ATTRIBUTES[tagName]
   if (!names || (tagName === 'a' && !LEADS_ANYWHERE.test(String(properties.href)))) return children
   const kept = names.flatMap((name) => (properties[name] == null ? [] : [[name, properties[name]] as const]))
-  if (tagName === 'table') kept.push(['cellPadding', CELL_PADDING])
-  return [{ ...element(tagName, children), properties: Object.fromEntries(kept) }]
+  const looks = tagName === 'table' ? LINED_TABLE : {}
+  const items = tagName === 'ul' ? children.map(withOneMark) : children
+  return [{ ...element(tagName, items), properties: { ...Object.fromEntries(kept), ...looks } }]
 }
+
+/** A box to tick stands in place of an item's bullet. */
+const withOneMark = (item: ElementContent): ElementContent =>
+  item.type === 'element' && /^\s*[☐☑]/.test(textOfNode(item)) ? { ...item, properties: { style: 'list-style-type: none' } } : item
 
 export const element = (tagName: string, children: ElementContent[]): Element => ({ type: 'element', tagName, properties: {}, children })
 

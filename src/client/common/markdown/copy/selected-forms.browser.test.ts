@@ -33,7 +33,7 @@ test('what is selected is copied as it reads, without the looks of the window', 
       'if a:\n  b = 2 * 3',
     ].join('\n\n'),
   )
-  expect(reply.html).not.toMatch(/class|style|data-|<(?:span|svg|button)/)
+  expect(reply.html).not.toMatch(/class|style="(?!border-collapse)|data-|<(?:span|svg|button)/)
   expect(reply.html).toContain('<tr><td>x y^2</td><td align="right">1</td></tr>')
   expect(reply.html).toContain('<pre><code>if a:\n  b = 2 * 3</code></pre>')
 

@@ -1,4 +1,4 @@
-import { copyForms, tableHtml } from '../../../kit/tools/clipboard-forms.ts'
+import { copyForms, LINED_TABLE, tableHtml } from '../../../kit/tools/clipboard-forms.ts'
 
 export type TableFormat = 'table' | 'markdown' | 'csv'
 export const TABLE_FORMATS: readonly { format: TableFormat; label: string }[] = [
@@ -29,7 +29,7 @@ function cellText(cell: HTMLTableCellElement): string {
 /** Copies rows to the clipboard. In the table format, they can be pasted into spreadsheets and documents. */
 export async function copy(rows: string[][], format: TableFormat): Promise<void> {
   if (format !== 'table') return navigator.clipboard.writeText(written(rows, format))
-  return copyForms({ html: tableHtml(rows), text: rows.map((row) => row.map(onOneLine).join('\t')).join('\n') })
+  return copyForms({ html: tableHtml(rows, LINED_TABLE), text: rows.map((row) => row.map(onOneLine).join('\t')).join('\n') })
 }
 
 function written(rows: string[][], format: 'markdown' | 'csv'): string {

@@ -4,7 +4,7 @@ import { DOMSerializer, type Fragment, type Node, type Slice } from '@milkdown/k
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { formsAtOnce, prepareForms } from '../../../../common/markdown/copy/forms-of-markdown.ts'
 import { hostPathOfHref } from '../../../../common/links/targets/open-target.ts'
-import { CELL_PADDING } from '../../../../kit/tools/clipboard-forms.ts'
+import { LINED_TABLE } from '../../../../kit/tools/clipboard-forms.ts'
 import type { EditorHost } from '../editor-part.ts'
 
 /** What is copied of a document arrives as it reads: in plain fields without the marks of the file, and elsewhere with its pictures. */
@@ -52,8 +52,10 @@ class CopySerializer extends DOMSerializer {
       const box = Object.assign(document.createElement('span'), { textContent: task.dataset.checked === 'true' ? '☑ ' : '☐ ' })
       box.dataset.drawn = 'box'
       task.querySelector('p')?.prepend(box)
+      task.style.listStyleType = 'none'
     }
-    for (const table of copied.querySelectorAll('table')) table.setAttribute('cellpadding', String(CELL_PADDING))
+    for (const table of copied.querySelectorAll('table'))
+      for (const [name, value] of Object.entries(LINED_TABLE)) table.setAttribute(name, String(value))
     // Other programs keep a distance around each paragraph, even in a cell or an item.
     for (const words of copied.querySelectorAll(':is(td, th, li) > p:only-of-type')) words.replaceWith(...words.childNodes)
     return copied

@@ -1,0 +1,60 @@
+import FORMULA_STYLES from 'katex/dist/katex.min.css?inline'
+import { hostPathOfComputerFileUrl } from '../../../shared/app-files.ts'
+import { nameOf } from '../../../shared/host-path.ts'
+
+/** In centimetres, on both kinds of paper that printers hold. Tables that need more are made smaller, as paper can't be scrolled. */
+const TEXT_WIDTH = 17
+
+/** The margins are the page's own, because the browser would print an address there that only the app knows. */
+const PAPER = `
+  @page { margin: 2cm; @top-left { content: "" } @bottom-center { content: counter(page) } }
+  body { margin: 0; font: 11pt/1.5 sans-serif; overflow-wrap: break-word }
+  /* The outer lines of a table stand half outside it. */
+  main { padding: 0 1px }
+  h1, h2, h3, h4, h5, h6 { break-after: avoid }
+  img { max-width: 100%; max-height: 95vh; object-fit: contain }
+  pre { white-space: pre-wrap }
+  table { width: 100%; margin: 1em 0; border: none; border-collapse: collapse }
+  tr { break-inside: avoid }
+  th, td { height: 1.5em; padding: 1mm 2mm; border: 1px solid #777 }
+  th:not([align]) { text-align: start }
+  td a { overflow-wrap: anywhere }
+`
+
+/** Prints copied HTML. A PDF that is saved instead has the sheet's name. */
+export async function printSheet(name: string, html: string): Promise<void> {
+  const frame = document.createElement('iframe')
+  frame.inert = true
+  // It has to be laid out, but not seen.
+  frame.style.cssText = `position: fixed; left: -100vw; visibility: hidden; width: ${TEXT_WIDTH}cm; border: none`
+  document.body.append(frame)
+  const { contentDocument: paper, contentWindow: printing } = frame
+  if (!paper || !printing) return
+  // Markup is sanitised in this document, so only its nodes go into the other one.
+  const sheet = document.createElement('main')
+  sheet.innerHTML = html
+  paper.head.append(Object.assign(paper.createElement('style'), { textContent: FORMULA_STYLES + PAPER }))
+  paper.title = name
+  paper.body.append(sheet)
+  await Promise.all(Array.from(sheet.querySelectorAll('img'), arrived))
+  if (sheet.querySelector('.katex')) await Promise.allSettled(Array.from(paper.fonts, (font) => font.load()))
+  for (const table of sheet.querySelectorAll('table')) {
+    const room = table.parentElement?.clientWidth ?? 0
+    if (table.offsetWidth > room) table.style.zoom = String(room / table.offsetWidth)
+  }
+  printing.addEventListener('afterprint', () => frame.remove())
+  // The browser names a saved PDF after the window's address. Printing ends before the next line.
+  const { href } = location
+  history.replaceState(history.state, '', `/${encodeURIComponent(name)}`)
+  printing.print()
+  history.replaceState(history.state, '', href)
+}
+
+/** Waits for a picture. If it can't be loaded, its words take its place. */
+async function arrived(image: HTMLImageElement): Promise<void> {
+  if (!image.complete)
+    await new Promise((resolve) => {
+      for (const event of ['load', 'error']) image.addEventListener(event, resolve)
+    })
+  if (!image.naturalWidth) image.replaceWith(image.alt || nameOf(hostPathOfComputerFileUrl(image.src) ?? ''))
+}

@@ -3,6 +3,7 @@ import { keepsLineBreaks } from '@tesselwick/shared/line-breaks.ts'
 import { MarkdownChatContext, MarkdownSurfaceContext, type MarkdownSurface } from './contexts.ts'
 import { DrawnOrPlain } from '../base/drawn-or-plain.tsx'
 import { drawElements } from './draw-elements.tsx'
+import { dollarFormulas } from './pipeline/backslash-formulas.ts'
 import { blockTree, notesTree } from './pipeline/block-tree.ts'
 import type { Notes } from './pipeline/references.ts'
 import { useStages } from './pipeline/stages.ts'
@@ -35,7 +36,8 @@ export const Markdown = memo(function Markdown(props: MarkdownProps) {
 
 function MarkdownText(props: MarkdownProps) {
   const { assetVersion, chatId, documentUrl, hideImages, imageKinds, isReply = false, isStreaming = false, markdown } = props
-  const { blocks, notes } = useReading(markdown, isStreaming)
+  const source = useMemo(() => (isReply ? dollarFormulas(markdown, isStreaming) : markdown), [isReply, isStreaming, markdown])
+  const { blocks, notes } = useReading(source, isStreaming)
   const [keepsLines] = useState(() => isReply || keepsLineBreaks(markdown))
   const chat = useMemo(() => ({ assetVersion, chatId, isStreaming }), [assetVersion, chatId, isStreaming])
   const surface = useMemo(() => ({ documentUrl, hideImages, imageKinds }), [documentUrl, hideImages, imageKinds])

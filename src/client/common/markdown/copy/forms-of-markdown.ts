@@ -5,6 +5,7 @@ import { parseMessage } from '@tesselwick/shared/reply-fences/message.ts'
 import { plainMessage } from '@tesselwick/shared/strip-markdown.ts'
 import { nameOf } from '../../../../shared/host-path.ts'
 import type { ClipboardForms } from '../../../kit/tools/clipboard-forms.ts'
+import { dollarFormulas } from '../pipeline/backslash-formulas.ts'
 import { blockTree, notesTree } from '../pipeline/block-tree.ts'
 import { frontMatterIds } from '../pipeline/front-matter-panel.ts'
 import { readFence } from '../pipeline/read-fence.ts'
@@ -27,7 +28,7 @@ type Drawn = Omit<Options, 'isReply'>
 /** Both forms of a Markdown text for the clipboard, the same as it is drawn: as HTML, which can also be printed, and as plain text. */
 export async function formsOfMarkdown(markdown: string, { isReply = false, ...drawn }: Options = {}): Promise<Required<ClipboardForms>> {
   await prepareForms()
-  return formsAtOnce(markdown, isReply || keepsLineBreaks(markdown), drawn)
+  return isReply ? formsAtOnce(dollarFormulas(markdown), true, drawn) : formsAtOnce(markdown, keepsLineBreaks(markdown), drawn)
 }
 
 /** Loads what reads HTML and formulas. */

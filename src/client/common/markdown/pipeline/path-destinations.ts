@@ -1,4 +1,4 @@
-import { endsFence, fenceMarksOf } from '@tesselwick/shared/code-fences.ts'
+import { editProse } from './edit-prose.ts'
 
 /**
  * Models write links to files with the file's plain name, such as "[plan](My Notes/plan.md)". Because of the space, Markdown doesn't read
@@ -6,25 +6,7 @@ import { endsFence, fenceMarksOf } from '@tesselwick/shared/code-fences.ts'
  */
 export function bracketPathLinkDestinations(markdown: string): string {
   if (!markdown.includes('](')) return markdown
-  const done: string[] = []
-  let prose: string[] = []
-  let fence: string | undefined
-  const endProse = () => {
-    if (prose.length) done.push(bracketOutsideCodeSpans(prose.join('\n')))
-    prose = []
-  }
-  for (const line of markdown.split('\n')) {
-    const isWithin = fence !== undefined
-    if (fence === undefined) fence = fenceMarksOf(line)
-    else if (endsFence(line, fence)) fence = undefined
-    if (!isWithin && fence === undefined) prose.push(line)
-    else {
-      endProse()
-      done.push(line)
-    }
-  }
-  endProse()
-  return done.join('\n')
+  return editProse(markdown, bracketOutsideCodeSpans)
 }
 
 /** A code span, or the destination of a link. The destination may contain one level of parentheses, and a title may follow it. */

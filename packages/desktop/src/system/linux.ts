@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { withAllLetters } from '@tesselwick/shared/processes/all-letters.ts'
 import { appPath, personsPath } from '@tesselwick/shared/processes/start-program.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { RunOptions, RunOutcome } from '@tesselwick/shared/program-runner.ts'
@@ -27,7 +28,7 @@ const NO_SUCH_PROGRAM = 127
 
 export function createLinuxSystem({ run, appName, environment }: PlatformServices): PlatformSystem {
   const tool = (program: string, args: string[], options?: Partial<RunOptions>) =>
-    run(program, args, { timeoutMs: TOOL_MS, env: environment, ...options })
+    run(program, args, { timeoutMs: TOOL_MS, env: inAllLetters(environment), ...options })
   const callBus = (service: string, object: string, method: string, ...values: string[]) =>
     tool('gdbus', ['call', '--session', '--dest', service, '--object-path', object, '--method', method, ...values])
   const leaveOpen = (program: string[], env = environment) => {
@@ -122,6 +123,9 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
   }
 }
 
+/** Without this, zenity refuses a title with a curly apostrophe where the person's language isn't installed. */
+const inAllLetters = (environment: PlatformServices['environment']) => ({ ...environment, ...withAllLetters(environment) })
+
 /** The dialog program that matches the desktop comes first. */
 const dialogsOf = ({ XDG_CURRENT_DESKTOP = '' }: PlatformServices['environment']) =>
   /kde/i.test(XDG_CURRENT_DESKTOP) ? [kdialog, zenity] : [zenity, kdialog]
@@ -138,7 +142,7 @@ export async function leaveFaultOpen(
       ['-c', START_AND_LEAVE, 'sh', appPath(environment.PATH), program, `--title=${title}`, ...fault(words)],
       {
         timeoutMs: TOOL_MS,
-        env: environment,
+        env: inAllLetters(environment),
       },
     )
     if (code === 0) return true

@@ -135,6 +135,12 @@ test.for(cases)('Linux: $name', async ({ answers, ask, environment, gives, runs 
   expect(ran).toEqual(runs ?? ran)
 })
 
+test.runIf(process.platform === 'linux')('a dialog shows any letters, even if the person’s language isn’t installed', async () => {
+  const { system, calls } = systemWith({ zenity: { stdout: '/a\n' } }, { platform: 'linux', environment: { LC_ALL: 'xx_XX.UTF-8' } })
+  unwrap(await system.chooseFolder({ title: 'The project’s folder' }))
+  expect(calls[0].options.env?.['LC_ALL']).toBe('C.UTF-8')
+})
+
 test('a notification reports its click and can be withdrawn', async () => {
   const { system, calls } = systemWith(
     { 'notify-send': ({ args }) => ({ stdout: args[0] === '--print-id' ? '7\n' : 'default\n' }), gdbus: {} },

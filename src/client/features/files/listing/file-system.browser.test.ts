@@ -425,15 +425,22 @@ test('a drag contains the whole selection, and only suppresses its own click', a
   await nameOf(page, 'damson.md').click({ modifiers: ['Control'] })
   await page.waitForTimeout(SLOW_MS)
   const from = (await nameOf(page, 'damson.md').boundingBox())!
-  await page.mouse.move(from.x + 10, from.y + 8)
-  await page.mouse.down()
-  await page.mouse.move(from.x + 60, from.y - 90, { steps: 8 })
-  await page.mouse.up()
+  // By its name, and anywhere else in a selected row.
+  for (const right of [10, 300]) {
+    await page.mouse.move(from.x + right, from.y + 8)
+    await page.mouse.down()
+    await page.mouse.move(from.x + right + 50, from.y - 90, { steps: 8 })
+    await page.mouse.up()
+    expect(await selected(page)).toEqual(['banana.txt', 'damson.md'])
+  }
+  const both = ['/tour/damson.md', '/tour/banana.txt']
   expect(await page.evaluate(() => [window.dragged, window.dropped])).toEqual([
-    [['/tour/damson.md', '/tour/banana.txt']],
-    [[true, '/tour/damson.md', '/tour/banana.txt']],
+    [both, both],
+    [
+      [true, ...both],
+      [true, ...both],
+    ],
   ])
-  expect(await selected(page)).toEqual(['banana.txt', 'damson.md'])
   await nameOf(page, 'apple.txt').click()
   expect(await selected(page)).toEqual(['apple.txt'])
   // Dragging a row that isn't selected selects it, and drags only that row.

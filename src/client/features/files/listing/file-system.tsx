@@ -47,7 +47,7 @@ const SLOW_FOLDER_MS = 1000
 export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<FileSystemHandle> }) {
   const [{ controls, gestures, keys, listing, marquee, renaming }] = useState(() => createInput(props))
   const state = useSyncExternalStore(listing.subscribe, listing.getState)
-  const { columnsFrom, edited, isSearchOpen, layout, loaded, loading, look, previews, rename, selection } = state
+  const { columnsFrom, edited, layout, loaded, loading, look, previews, rename, selection } = state
 
   const folder = props.path === undefined ? state.folder : normalizeFolderPath(props.path)
   const text = props.search ?? state.search.text
@@ -70,6 +70,8 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
   )
   const entries = listed.childrenOf(folder)
   const searches = isSearching({ kinds, text })
+  // A search that was there before the listing, as after a look at another screen, is always to be seen.
+  const isSearchOpen = state.isSearchOpen || text !== ''
 
   const entryAt = (path: string | null) =>
     path === null ? undefined : (index.files.get(path) ?? index.folders.get(path) ?? (held?.path === path ? held : undefined))
@@ -187,6 +189,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
     search: (
       <SearchControl
         folder={folder ? pathName(folder) : props.rootTitle}
+        isAskedFor={state.isSearchOpen}
         isExpanded={isSearchOpen}
         kinds={kinds}
         value={text}

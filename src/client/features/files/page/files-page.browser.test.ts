@@ -327,6 +327,16 @@ test('a search finds files in folders that were never opened, shows where they a
   await page.getByRole('option', { name: 'a.txt' }).waitFor()
 })
 
+test('a folder that is still searched says so, and its rows keep the keyboard', async () => {
+  const { page } = await openPage({ 'ferry.txt': '', 'a.txt': '' }, '/files?root=~&query=ferry')
+  await row(page, 'ferry.txt').waitFor()
+  const field = page.getByRole('combobox')
+  expect([await field.inputValue(), await field.evaluate((input) => input === document.activeElement)]).toEqual(['ferry', false])
+  await field.fill('')
+  await row(page, 'a.txt').waitFor()
+  expect(await field.count()).toBe(1)
+})
+
 test('two recent files with the same name are separate in Recents', async () => {
   const { at, ls, page } = await openPage({ Desk: { 'a.txt': '1' }, Tour: { 'a.txt': '2' } }, '/files?root=recents:')
   await row(page, encodeURIComponent(at('Desk/a.txt'))).dblclick()

@@ -10,7 +10,8 @@ import { sortChosen, type FileSystemGrouping, type SortKey } from '../../../../c
 export function createLookControls(listing: Listing) {
   const change = (changed: Partial<ListingLook>) => listing.changeLook(changed)
   const setSearchText = (text: string) => {
-    listing.update({ search: { ...listing.getState().search, text } })
+    // Without its last letter, the field stays.
+    listing.update({ isSearchOpen: true, search: { ...listing.getState().search, text } })
     listing.drawn.props.onSearchChange?.(text)
   }
   const clearSearch = () => {

@@ -7,6 +7,8 @@ import { KIND_GROUPS, type KindGroup } from '../../../../common/files/listing/ki
 
 type SearchFieldProps = {
   folder: string
+  /** The person has opened the field, and not only come back to what they had searched for. */
+  isAskedFor: boolean
   kinds: readonly KindGroup[]
   /** Moves the focus to the results. */
   onDown: () => boolean
@@ -19,9 +21,20 @@ type SearchFieldProps = {
 const tokenOf = (kind: KindGroup) => ({ id: kind, label: kind })
 
 /** Searches the current folder by words and by kinds of files. A kind is suggested once the person starts typing its name. */
-function FileSystemSearchField({ folder, kinds, onDown, onExpandedChange, onKindsChange, onValueChange, value }: SearchFieldProps) {
+function FileSystemSearchField({
+  folder,
+  isAskedFor,
+  kinds,
+  onDown,
+  onExpandedChange,
+  onKindsChange,
+  onValueChange,
+  value,
+}: SearchFieldProps) {
   const field = useRef<HTMLInputElement>(null)
-  useEffect(() => field.current?.focus(), [])
+  useEffect(() => {
+    if (isAskedFor) field.current?.focus()
+  }, [isAskedFor])
   const words = value.trim().toLowerCase()
   return (
     <SearchField

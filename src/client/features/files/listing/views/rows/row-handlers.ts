@@ -22,7 +22,7 @@ type Rows = {
   orderOf: (entry: ListingEntry) => readonly ListingEntry[]
   /** The area in which a box can be dragged over the rows. */
   boxes?: BoxArea
-  /** Whether a drag on the empty part of a row starts a box. */
+  /** Whether a drag on the empty part of a row starts a box, unless that drags the selected rows. */
   hasRoomInRows?: boolean
   onFold?: (path: string) => void
   /** Called before a row's context menu opens. */
@@ -58,7 +58,8 @@ export function useRowHandlers(props: ListingViewProps, rows: Rows): ListingHand
           const entry = entryOf(event)
           if (!entry) return
           const { props: now, rows: drawn } = latest.current
-          if (drawn.hasRoomInRows && now.renamingPath === null && isOnRoom(event)) beginBoxHere(event)
+          const isDragged = now.draggable && now.selection.has(entry.path)
+          if (drawn.hasRoomInRows && now.renamingPath === null && !isDragged && isOnRoom(event)) beginBoxHere(event)
           else now.rowGestures.press(entry, event, () => latest.current.rows.orderOf(entry))
         },
         onClick(event) {

@@ -56,7 +56,7 @@ export const EntryRow = memo(function EntryRow({
   rowIndex,
   ...cells
 }: EntryRowProps) {
-  const { depth, entry, fold, isUnfolded } = cells
+  const { depth, draggable, entry, fold, isUnfolded, nameField } = cells
   const isPicked = isSelected || isBeside
   return (
     <div
@@ -66,6 +66,8 @@ export const EntryRow = memo(function EntryRow({
       aria-selected={isSelected}
       className={cn(rowLook({ isMarked, state: isPicked ? 'picked' : 'rest' }), 'grid grid-cols-(--file-columns) px-2.5')}
       data-file-system-item={entry.path}
+      // What is selected is dragged wherever it is taken. In other rows, only the name and icon can be: beside them, a selection box starts.
+      draggable={draggable && isSelected && !nameField}
       ref={elementRef}
       role="row"
       tabIndex={isTabStop ? 0 : -1}

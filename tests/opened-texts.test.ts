@@ -2,7 +2,7 @@ import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from 
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { newDesk, sharedApp } from './app/shared-app.ts'
+import { newDesk, restartShared, sharedApp } from './app/shared-app.ts'
 
 const row = (window: Page, name: string) => window.locator(`[data-app-tab-active] [data-file-system-item$="${name}"]`)
 const text = (window: Page) => window.getByRole('region', { name: 'Open file' }).locator('.ProseMirror, .cm-content')
@@ -112,6 +112,30 @@ test('a text takes the keyboard as soon as it is opened, also if it was shown be
     await window.keyboard.press('Delete')
     await expect.poll(() => onDisk(name)).toBe('')
   }
+})
+
+test('at the next start, and on the way back to a document, keys reach it and never the files beside it', async () => {
+  const { folder, onDisk, open } = await openDesk({ 'list.csv': 'One\n', 'plan.md': 'One\n', 'zoo.txt': 'One\n' })
+  await open('plan.md')
+  const { window } = await restartShared()
+  const holder = () => window.evaluate(() => document.activeElement?.getAttribute('aria-label'))
+  const clear = async () => {
+    for (const key of ['Control+a', 'Delete']) await window.keyboard.press(key)
+  }
+  await row(window, 'plan.md').waitFor()
+  await clear()
+  await expect.poll(holder).toBe('plan.md')
+  await clear()
+  await window.keyboard.type('New')
+  await expect.poll(() => onDisk('plan.md').trim()).toBe('New')
+  await window.keyboard.press('Alt+ArrowLeft')
+  await text(window).waitFor({ state: 'detached' })
+  await window.keyboard.press('Alt+ArrowRight')
+  await expect.poll(holder).toBe('plan.md')
+  // A table is opened to be written in as well.
+  await row(window, 'list.csv').dblclick()
+  await expect.poll(holder).toBe('Table')
+  expect(readdirSync(folder)).toHaveLength(3)
 })
 
 test.each(['md', 'js'])('where the person clicks and how they move before a .%s file is drawn counts in it', async (kind) => {

@@ -7,6 +7,8 @@ import { isPersonWriting, isShown, keyboardHolder } from './person-writes.ts'
 // Decides where the focus goes when nothing has it: to the home of the visible screen, which is usually its text box.
 
 const HOME = '[data-keyboard-home]'
+/** A home beside what the person works with, such as the folder next to an open file. It only has the focus once they have gone there. */
+const HOME_BESIDE = '[data-keyboard-home=beside]'
 const SCREEN = '[data-app-tab-active]'
 /** The container of a tab's screen, even while another tab is selected. */
 const TAB = '[data-tab-screen]'
@@ -38,7 +40,10 @@ export function registerKeyboardHome(home: Element, focus: () => void): () => vo
 export const openDialog = (): HTMLElement | undefined => Array.from(document.querySelectorAll<HTMLElement>(OPEN_DIALOG)).findLast(isShown)
 
 const isInScreen = (element: Element) => element.closest(SCREEN) !== null && isShown(element)
-const homeIn = (root: ParentNode) => Array.from(root.querySelectorAll(HOME)).find(isShown)
+function homeIn(root: ParentNode): Element | undefined {
+  const homes = Array.from(root.querySelectorAll(HOME)).filter(isShown)
+  return homes.find((home) => !home.matches(HOME_BESIDE)) ?? homes[0]
+}
 
 function focusHome(home: Element | undefined): boolean {
   const focus = home && homes.get(home)

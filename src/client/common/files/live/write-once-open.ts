@@ -51,6 +51,8 @@ export function takeCaret(hostPath: string): Caret | undefined {
 export function isTextToWriteIn(hostPath: string): boolean {
   return isToldByBytes({ filename: nameOf(hostPath) }) || /^(?:code|markdown|text)$/.test(viewerOf(hostPath) ?? '')
 }
+/** The same for a text or a table. */
+export const isFileToWriteIn = (hostPath: string): boolean => isTextToWriteIn(hostPath) || viewerOf(hostPath) === 'csv'
 const viewerOf = (hostPath: string) => kindOfFile(getFileType({ filename: nameOf(hostPath) })).viewer
 
 /**
@@ -58,7 +60,7 @@ const viewerOf = (hostPath: string) => kindOfFile(getFileType({ filename: nameOf
  * goes there too. Does nothing for other files.
  */
 export function writeOnceOpen(hostPath: string, clicked?: Caret['clicked']): void {
-  if (!isTextToWriteIn(hostPath) && viewerOf(hostPath) !== 'csv') return
+  if (!isFileToWriteIn(hostPath)) return
   ignoreHeldKey()
   const pressed = waitingCarets.get(hostPath)?.pressed ?? []
   const waiting = new AbortController()
@@ -171,14 +173,14 @@ function ignoreHeldKey(): void {
 
 const texts = new WeakMap<Element, () => void>()
 
-/** Registers how an open text takes the caret, where that is in it. */
+/** Registers how an open text or table takes the keyboard, where the caret or the selected cell is in it. */
 export const registerText = (text: Element, write: () => void): void => void texts.set(text, write)
 
 /** Gives the caret to a text that was already open in a part of the screen when the person opened it. Returns false if it wasn't. */
 export function writeInOpen(part: Element, hostPath: string): boolean {
   const write =
     waitingCarets.has(hostPath) &&
-    Array.from(part.querySelectorAll('[contenteditable=true]'))
+    Array.from(part.querySelectorAll('[contenteditable=true], [role=grid]'))
       .filter(isShown)
       .map((text) => texts.get(text))
       .find(Boolean)

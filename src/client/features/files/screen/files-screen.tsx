@@ -14,11 +14,11 @@ import { ColumnEdge, type EdgeDrag } from '../../../kit/ui/column-edge.tsx'
 import { useIsFilePageEdited } from '../../browser/page-editor/edit-page-control.tsx'
 import { besideSmallWindows } from '../../../common/tabs/compose-state.ts'
 import { useWindow } from '../../../common/tabs/context.ts'
-import { focusScreenHome, registerKeyboardHome } from '../../../kit/keyboard-focus/screen-home.ts'
+import { focusHomeIn, focusScreenHome, registerKeyboardHome } from '../../../kit/keyboard-focus/screen-home.ts'
 import { useRowOfScreen } from '../../../common/tabs/row-slots.ts'
 import { useChord } from '../../../common/base/rpc/command-stream.ts'
 import { useIsActiveTab } from '../../../kit/hooks/active-tab.ts'
-import { isTextToWriteIn, writeInOpen } from '../../../common/files/live/write-once-open.ts'
+import { isFileToWriteIn, isTextToWriteIn, writeInOpen } from '../../../common/files/live/write-once-open.ts'
 import { FILE_SCROLLER_ATTRIBUTE } from '../../../common/files/open/scroll-open-file.ts'
 import { api } from '../../../common/base/bridge-api.ts'
 import { cn } from '../../../kit/tools/cn.ts'
@@ -95,13 +95,15 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
       ),
   })
   const openFile: ComputerPageProps['onOpenFile'] = (entry, hostPath, tree) => {
-    const isText = isTextToWriteIn(hostPath)
+    const isWrittenIn = isFileToWriteIn(hostPath)
     flushSync(() => {
-      if (isText) beside.putAway()
+      if (isWrittenIn) beside.putAway()
       go({ type: 'openFile', file: hostPath, select: entry.path, ...(tree !== undefined && { tree }) })
     })
     const part = filePart.current
-    if (isText && part) writeInOpened(part, hostPath, () => (folderPart.current ? focusRows(folderPart.current) : focusContent(part)))
+    const goOnInRows = () => (folderPart.current ? focusRows(folderPart.current) : part && focusContent(part))
+    if (isWrittenIn && part) writeInOpened(part, hostPath, goOnInRows)
+    else goOnInRows()
   }
   const closeFile = () => {
     beside.putAway()
@@ -121,7 +123,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
       return true
     },
   })
-  useHomes({ file, filePart, folderPart, isFolderShown })
+  useHomes({ file, filePart, folderPart, isFolderOver: beside.isOver, isFolderShown })
 
   return (
     <div
@@ -139,7 +141,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
             file !== undefined && 'flex-none border-r border-border',
             file !== undefined && isNarrow && 'absolute inset-y-0 left-0 z-30 max-w-[85%] bg-background shadow-float-md',
           )}
-          data-keyboard-home
+          data-keyboard-home={file !== undefined && !beside.isOver ? 'beside' : ''}
           ref={folderPart}
           style={file === undefined ? undefined : { width: beside.width }}
         >
@@ -266,18 +268,28 @@ type Homes = {
   file: string | undefined
   filePart: RefObject<HTMLElement | null>
   folderPart: RefObject<HTMLElement | null>
+  isFolderOver: boolean
   isFolderShown: boolean
 }
 
-/** Gives the focus to the rows of the folder or, if that is hidden, to the file, so that keys scroll it. */
-function useHomes({ file, filePart, folderPart, isFolderShown }: Homes): void {
+/**
+ * Gives the focus to the open file or, without one, to the rows of the folder. Beside a file, the rows only have it once the person has gone
+ * there: what they type for the file must never reach other files.
+ */
+function useHomes({ file, filePart, folderPart, isFolderOver, isFolderShown }: Homes): void {
   const isFileShown = file !== undefined
-  /** If the person has opened a text that was already open here. */
-  const writeInText = useEffectEvent(() => file !== undefined && filePart.current !== null && writeInOpen(filePart.current, file))
+  /** Gives the keyboard to a text that is still opening, or that the person has opened again. Returns false for all others. */
+  const writeInFile = useEffectEvent((part: HTMLElement) => {
+    if (file === undefined) return false
+    if (writeInOpen(part, file)) return true
+    if (!isTextToWriteIn(file) || isDrawn(part)) return false
+    writeInOpened(part, file, () => focusContent(part))
+    return true
+  })
   useEffect(() => {
     const folder = folderPart.current
     if (!folder) return undefined
-    return registerKeyboardHome(folder, () => writeInText() || focusRows(folder))
+    return registerKeyboardHome(folder, () => focusRows(folder))
   }, [folderPart, isFolderShown])
   useEffect(() => {
     const part = filePart.current
@@ -285,21 +297,22 @@ function useHomes({ file, filePart, folderPart, isFolderShown }: Homes): void {
     let stopWaiting = () => {}
     const unregister = registerKeyboardHome(part, () => {
       stopWaiting()
-      if (!writeInText() && !focusContent(part)) stopWaiting = focusContentOnceDrawn(part)
+      if (!writeInFile(part) && !focusContent(part)) stopWaiting = focusContentOnceDrawn(part)
     })
     return () => {
       stopWaiting()
       unregister()
     }
   }, [filePart, isFileShown])
-  const wasFolderShown = useRef(isFolderShown)
   useEffect(() => {
-    const isBroughtBack = isFileShown && isFolderShown && !wasFolderShown.current
-    wasFolderShown.current = isFolderShown
-    if (isBroughtBack && folderPart.current) focusRows(folderPart.current)
+    if (isFolderOver && folderPart.current) focusRows(folderPart.current)
     // The element that had the focus may have been removed with the file or the folder.
     else focusScreenHome({ leaving: false })
-  }, [folderPart, isFileShown, isFolderShown])
+  }, [folderPart, isFileShown, isFolderOver, isFolderShown])
+  useEffect(() => {
+    // The person has gone back to the file from its folder, whose rows still have the focus.
+    if (filePart.current && folderPart.current?.contains(document.activeElement)) focusHomeIn(filePart.current)
+  }, [filePart, folderPart, isFileShown])
 }
 
 /** Focuses what scrolls in an open file, or the cells of a table. Returns false if the file has neither, or isn't drawn yet. */

@@ -11,7 +11,7 @@ import { textFiles, type ReadText } from '../../../../common/files/live/text-fil
 import { createEditKeeper, followLeftEdits, type LeftEdits } from '../../../../common/files/live/unsaved-edits.ts'
 import { useFirstText } from '../../../../common/files/live/use-first-text.ts'
 import { usePullOnDiskChange } from '../../../../common/files/live/use-pull-on-disk-change.ts'
-import { takeCaret } from '../../../../common/files/live/write-once-open.ts'
+import { registerText, takeCaret } from '../../../../common/files/live/write-once-open.ts'
 import { UnsavedTextNote } from '../../code-editor/editor-notes.tsx'
 import { UnreadText } from '../../code-editor/unread-text.tsx'
 import { MAX_EDITABLE_CHARS } from '../../../../../shared/text-edits.ts'
@@ -125,8 +125,12 @@ function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
   const takeIt = useEffectEvent(() => takeCaret(hostPath))
   useEffect(() => {
     const caret = isReadOnly || session ? takeIt() : undefined
-    if (!caret || isReadOnly) return
-    root.current?.querySelector<HTMLElement>('[role=grid]')?.focus()
+    const grid = root.current?.querySelector<HTMLElement>('[role=grid]')
+    if (!session || !grid) return
+    const write = () => grid.focus({ preventScroll: true })
+    registerText(grid, write)
+    if (!caret) return
+    write()
     caret.onTaken()
   }, [isReadOnly, session])
   usePullOnDiskChange(hostPath, session)

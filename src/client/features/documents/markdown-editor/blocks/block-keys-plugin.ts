@@ -1,9 +1,8 @@
-import { InputRule } from '@milkdown/kit/prose/inputrules'
 import { keymap } from '@milkdown/kit/prose/keymap'
 import { liftListItem, sinkListItem } from '@milkdown/kit/prose/schema-list'
-import { Plugin, TextSelection, type Command } from '@milkdown/kit/prose/state'
+import type { Command } from '@milkdown/kit/prose/state'
 import { isInTable } from '@milkdown/kit/prose/tables'
-import { $inputRule, $prose } from '@milkdown/kit/utils'
+import { $prose } from '@milkdown/kit/utils'
 import { moveBlocks, selectedBlocks } from './change-block.ts'
 
 const move =
@@ -39,38 +38,4 @@ export const blockKeys = $prose(() =>
     'Mod-e': () => true,
     'Mod-u': () => true,
   }),
-)
-
-/** A marker typed at the start of an item, out of habit, is the one that it already has. */
-export const typedMarker = $prose(
-  () =>
-    new Plugin({
-      props: {
-        handleTextInput({ dispatch, state }, _from, to, text) {
-          const { $from, empty } = state.selection
-          const item = $from.depth > 2 ? $from.node(-1) : undefined
-          if (text !== ' ' || !empty || item?.type.name !== 'list_item' || $from.index(-1) > 0) return false
-          const isOrdered = $from.node(-2).type.name === 'ordered_list'
-          const before = $from.parent.textBetween(0, $from.parentOffset, undefined, ' ')
-          if (!(isOrdered ? /^\d+[.)]$/ : /^[-*+]$/).test(before)) return false
-          dispatch(state.tr.delete($from.start(), to))
-          return true
-        },
-      },
-    }),
-)
-
-/** Typing three dashes inserts a horizontal line, and the text continues below it. */
-export const typedDivider = $inputRule(
-  () =>
-    new InputRule(/^(?:---|___\s|\*\*\*\s)$/, ({ doc, schema: { nodes }, tr }, _match, from, to) => {
-      const $from = doc.resolve(from)
-      const index = $from.index(-1)
-      if ($from.parent.type !== nodes.paragraph || !$from.node(-1).canReplaceWith(index, index + 1, nodes.hr)) return null
-      const start = $from.before()
-      // The text after the caret moves to the new line.
-      const rest = $from.parent.copy($from.parent.content.cut(doc.resolve(to).parentOffset))
-      tr.replaceWith(start, $from.after(), [nodes.hr.create(), rest])
-      return tr.setSelection(TextSelection.create(tr.doc, start + 2))
-    }),
 )

@@ -5,7 +5,7 @@ import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
 import './blocks.css'
 import type { EditorPart } from '../editor-part.ts'
-import { blockKeys, typedDivider, typedMarker } from './block-keys-plugin.ts'
+import { blockKeys } from './block-keys-plugin.ts'
 import { calloutDecorations, keepCalloutMarkers, leaveMarker } from './callouts.ts'
 import { followedEditor } from './follow-editor.ts'
 import { BlockHandle } from './handle/block-handle.tsx'
@@ -20,6 +20,7 @@ import { TableGrips } from './tables/table-grips.tsx'
 import { tableView } from './tables/table-view.ts'
 import { openTasks, taskItems, tightItems } from './task-items.ts'
 import { SelectionToolbar } from './toolbar/selection-toolbar.tsx'
+import { typedBlocks } from './typed-blocks.ts'
 
 /** Blocks whose bullets or bars are on the side where their text starts. */
 const DIRECTED = [blockquoteAttr, bulletListAttr, orderedListAttr]
@@ -48,8 +49,7 @@ export const blocksPart: EditorPart = {
         tableView,
         blockKeys,
         lineBelow,
-        typedDivider,
-        typedMarker,
+        typedBlocks,
         slashMenuPlugin(host),
         tableKeys,
         followedEditor,

@@ -54,7 +54,7 @@ function whilePlaced(root: HTMLElement, selector: string, place: (element: HTMLE
   }
 }
 
-/** Keeps the toolbar above a selection, or below it if there isn't enough space above. */
+/** Keeps the toolbar above a selection, or below it if there isn't enough space above. It leaves the view together with the selection. */
 export const fitSelectionToolbar = (root: HTMLElement, selection: () => Box | undefined): (() => void) =>
   whilePlaced(root, '.md-selection-toolbar', (toolbar) => {
     const scale = scaleOf(root)
@@ -63,6 +63,7 @@ export const fitSelectionToolbar = (root: HTMLElement, selection: () => Box | un
     const selected = selection()
     const { height, left, right, top, width } = toolbar.getBoundingClientRect()
     if (!width || !selected) return
+    toolbar.style.visibility = selected.bottom < bounds.top || selected.top > bounds.bottom ? 'hidden' : ''
     const x = selected.left - left
     const over = selected.top - SELECTION_GAP - height
     // If the selection fills the view, the toolbar covers its beginning.

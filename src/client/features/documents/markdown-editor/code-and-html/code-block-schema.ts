@@ -50,9 +50,9 @@ export const codeBlockWithInfo = codeBlockSchema.extendSchema((before) => (ctx) 
   }
 })
 
-/** Typing three backticks and a language starts a code block. The language can be any word, such as C++, and may have a suffix. */
+/** Typing three backticks, and possibly a language, starts a code block. The language can be any word, such as C++, and may have a suffix. */
 export const typedFence = $inputRule((ctx) =>
-  textblockTypeInputRule(/^```([^\s`]+)\s$/, codeBlockWithInfo.type(ctx), ([, word]) => {
+  textblockTypeInputRule(/^```([^\s`]*)\s$/, codeBlockWithInfo.type(ctx), ([, word]) => {
     const { language, suffix } = splitLang(word)
     return { language, info: suffix }
   }),

@@ -43,17 +43,17 @@ const inlineFormulaView = $view(inlineFormula.node, () => (node, view, getPos): 
   return { dom, update: () => false, ignoreMutation: () => true }
 })
 
-/** Typing the closing dollars turns the text since the opening ones into a formula. */
+/** Typing the closing dollars turns the text since the opening ones into a formula. “$$–$$” is a range of prices. */
 const typedFormula = $inputRule(
   (ctx) =>
-    new InputRule(/\$\$([^\s$](?:[^$]*[^\s$])?)\$\$$/, (state, match, from, to) =>
+    new InputRule(/(?<!\$)\$\$(?=[^$]*[\p{L}\p{N}])([^\s$](?:[^$]*[^\s$])?)\$\$$/u, (state, match, from, to) =>
       state.tr.replaceWith(from, to, inlineFormula.type(ctx).create({ value: match[1] })),
     ),
 )
 
 /** Two dollars alone on a line start a formula block. */
 const typedFormulaBlock = $inputRule((ctx) =>
-  textblockTypeInputRule(/^\$\$\s$/, ctx.get(schemaCtx).nodes.code_block, () => ({ language: FORMULA_LANGUAGE })),
+  textblockTypeInputRule(/^\$\$\n$/, ctx.get(schemaCtx).nodes.code_block, () => ({ language: FORMULA_LANGUAGE })),
 )
 
 export const formulas = [mathSyntax, inlineFormula, inlineFormulaView, typedFormula, typedFormulaBlock].flat()

@@ -15,7 +15,8 @@ import { takeIn } from './paste.ts'
 import { cleanPastedHtml } from './pasted-html.ts'
 import { Properties } from './properties.tsx'
 import { typedFootnotes } from './typed-footnotes.ts'
-import { typedEmphasis, typedLinks, typedStrike } from './typed-links.ts'
+import { typedLinks } from './typed-links.ts'
+import { typedMarks } from './typed-marks.ts'
 import './insertions.css'
 
 /** Pictures, files placed beside the document, links with icons, and the front matter as rows. */
@@ -41,9 +42,8 @@ export const insertions: EditorPart = {
           linkToAnything,
           continueLinkWhileTyping,
           linkMarks,
-          typedEmphasis,
+          typedMarks,
           typedLinks,
-          typedStrike,
           typedFootnotes,
           followedAddresses,
         ].flat(),

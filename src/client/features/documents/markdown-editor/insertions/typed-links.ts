@@ -1,6 +1,4 @@
-import { emphasisSchema, imageSchema, linkSchema } from '@milkdown/kit/preset/commonmark'
-import { strikethroughSchema } from '@milkdown/kit/preset/gfm'
-import { markRule } from '@milkdown/kit/prose'
+import { imageSchema, linkSchema } from '@milkdown/kit/preset/commonmark'
 import { InputRule } from '@milkdown/kit/prose/inputrules'
 import type { Node } from '@milkdown/kit/prose/model'
 import { $inputRule } from '@milkdown/kit/utils'
@@ -25,19 +23,11 @@ export const typedLinks = $inputRule(
     }),
 )
 
-/** Whether typed text is code, or may become it because of an open backtick before it. */
+/** Whether typed text is code, or may become it because of an open backtick before it. One within a word is an apostrophe. */
 export function isCode(doc: Node, from: number, to: number): boolean {
   const before = doc.resolve(from)
   return (
-    before.parent.textBetween(0, before.parentOffset, undefined, ' ').split('`').length % 2 === 0 ||
+    before.parent.textBetween(0, before.parentOffset, undefined, ' ').split(/(?<![\p{Script=Latin}\p{N}])`/u).length % 2 === 0 ||
     doc.rangeHasMark(from, to, doc.type.schema.marks.inlineCode)
   )
 }
-
-/** The stars touch their words, and the first one begins a word. Those of “5 * 3 * 2” and “5*3*2” stay. */
-export const typedEmphasis = $inputRule((ctx) =>
-  markRule(/(?<![*\p{Script=Latin}\p{N}])\*([^\s*](?:[^*]*[^\s*])?)\*$/u, emphasisSchema.type(ctx), { getAttr: () => ({ marker: '*' }) }),
-)
-
-/** A single tilde means “about”, or an index as in H~2~O. */
-export const typedStrike = $inputRule((ctx) => markRule(/~~([^\s~](?:[^~]*[^\s~])?)~~$/, strikethroughSchema.type(ctx)))

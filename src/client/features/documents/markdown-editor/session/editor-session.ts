@@ -1,10 +1,15 @@
 import { CrepeBuilder } from '@milkdown/crepe/builder'
-import { editorStateOptionsCtx, editorViewCtx, schemaCtx } from '@milkdown/kit/core'
+import { editorStateOptionsCtx, editorViewCtx, inputRulesCtx, schemaCtx } from '@milkdown/kit/core'
 import { historyProviderPlugin } from '@milkdown/kit/plugin/history'
 import { listener } from '@milkdown/kit/plugin/listener'
 import { trailing } from '@milkdown/kit/plugin/trailing'
-import { emphasisStarInputRule, insertHrInputRule, syncHeadingIdPlugin, syncListOrderPlugin } from '@milkdown/kit/preset/commonmark'
-import { strikethroughInputRule } from '@milkdown/kit/preset/gfm'
+import {
+  inputRules as blockRules,
+  markInputRules as markRules,
+  syncHeadingIdPlugin,
+  syncListOrderPlugin,
+} from '@milkdown/kit/preset/commonmark'
+import { inputRules as gfmBlockRules, markInputRules as gfmMarkRules } from '@milkdown/kit/preset/gfm'
 import { keymap } from '@milkdown/kit/prose/keymap'
 import { Plugin } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
@@ -31,6 +36,7 @@ import { textBetweenPositions } from './doc-text.ts'
 import { followDrafts, withDrafts } from './drafts.ts'
 import { agentFlashes, tagFlashes } from './flashes.ts'
 import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-markdown.ts'
+import { typedFormatting } from './typed-formatting.ts'
 
 export interface ExternalChange extends Pick<TakenIn, 'keptYours' | 'leftOut' | 'refused' | 'result'> {
   /** The first changed block on the page; the editor's root when only the front matter changed. */
@@ -76,11 +82,10 @@ const changedDocuments = createLeftBehind<{ doc: string; history: LeftProseHisto
 export async function createEditorSession(options: EditorSessionOptions): Promise<{ host: EditorHost; session: EditorSession }> {
   const { hostPath, initial, onAsk, onExternalChange, onOpenLink, renderFence, resolveSrc, root } = options
   const crepe = new CrepeBuilder({ root })
-  // These plugins rewrite the whole document, change it unasked, or search all of it for every letter. The last two would let text typed
-  // after a horizontal line replace that line, and take the stars away from a multiplication.
-  await crepe.editor.remove([syncHeadingIdPlugin, syncListOrderPlugin, trailing, listener, insertHrInputRule, emphasisStarInputRule].flat())
-  // It would strike out what is between two single tildes.
-  await crepe.editor.remove(strikethroughInputRule)
+  // These plugins rewrite the whole document, change it unasked, or search all of it for every letter.
+  await crepe.editor.remove([syncHeadingIdPlugin, syncListOrderPlugin, trailing, listener].flat())
+  // They take dates, prices and blanks for formatting. The editor's parts have their own rules for typed text.
+  await crepe.editor.remove([blockRules, markRules, gfmBlockRules, gfmMarkRules].flat())
   await crepe.editor.remove(historyProviderPlugin)
   let live: LiveMarkdown | undefined
   const host: EditorHost = {
@@ -126,7 +131,9 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
       const sync = createDocSync(syncEditorOf(ctx))
       begun = { disk: sync.loadDisk(initial.content, initial.version), sync }
       const doc = sync.documentOf(begun.disk)
-      return { ...state, doc: changed ? Node.fromJSON(ctx.get(schemaCtx), JSON.parse(changed.doc)) : doc }
+      // The library's own runner of these rules would take the typed letters away for good.
+      const plugins = state.plugins?.map((plugin) => (plugin.spec['isInputRules'] ? typedFormatting(ctx.get(inputRulesCtx)) : plugin))
+      return { ...state, plugins, doc: changed ? Node.fromJSON(ctx.get(schemaCtx), JSON.parse(changed.doc)) : doc }
     })
   })
   await crepe.create()

@@ -1,0 +1,88 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+import type { MarkdownEditorScene } from './markdown-editor.scenes.tsx'
+
+type InPage = typeof globalThis & { scene: MarkdownEditorScene }
+
+async function write(text: string) {
+  const page = await openScene(import.meta.url, 'Written', { file: './markdown-editor.scenes.tsx' })
+  await page.evaluate((start) => void Object.assign((globalThis as InPage).scene.disk, { text: start }), text)
+  await page.getByRole('button', { name: 'Open' }).click()
+  await page.locator('.ProseMirror').waitFor()
+  return { page, onDisk: () => page.evaluate(() => (globalThis as InPage).scene.disk.text) }
+}
+const lines = (page: Page, within = 'p') => page.locator(`.ProseMirror ${within}`).allInnerTexts()
+const typeLines = async (page: Page, words: readonly string[]) => {
+  for (const [index, line] of words.entries()) {
+    if (index) await page.keyboard.press('Enter')
+    await page.keyboard.type(line)
+  }
+}
+
+const PLAIN = [
+  'August (*1834) and Emma (*1839) came.',
+  '12. March 1901',
+  '1893. The flood',
+  'Apples 3 €*, pears 4 €* (*organic)',
+  '2*3*4 and 5 * 3 * 2',
+  '__ + 3 = __ and __',
+  '___ apples',
+  '_MG_1234.jpg, *.jpg,*.png',
+  '$$ cheap',
+  '|2x2| ',
+  'it`s John`s',
+  '------ cut here',
+]
+
+test('dates, prices, blanks and names of files stay as they were typed', async () => {
+  const { page } = await write('Start\n\n- one\n\nMiddle\n\n1. one\n')
+  await page.getByText('Start').click()
+  await page.keyboard.press('End')
+  await typeLines(page, ['', ...PLAIN])
+  expect((await lines(page, '> p')).slice(1, -1)).toEqual(PLAIN)
+  const items = ['4. May 1862 wedding', '1893. The flood', '* 1834 in Ulm', '# 3', '> 5 km']
+  for (const [index, list] of ['ul', 'ol'].entries()) {
+    await page.getByText('one', { exact: true }).nth(index).click()
+    await page.keyboard.press('End')
+    await typeLines(page, ['', ...items])
+    expect(await lines(page, `> ${list} p`)).toEqual(['one', ...items])
+  }
+  expect(await page.locator('.ProseMirror').locator('em, strong, code, hr, table, blockquote, h1, li li').count()).toBe(0)
+})
+
+test('undo, or Backspace, takes back what typing has formatted, and leaves every letter', async () => {
+  const { onDisk, page } = await write('Start\n')
+  await page.getByText('Start').click()
+  await page.keyboard.press('End')
+  for (const key of ['Control+z', 'Backspace'])
+    for (const [typed, made] of [
+      ['1. ', 'ol'],
+      ['- ', 'ul'],
+      ['> ', 'blockquote'],
+      ['# ', 'h1'],
+      ['We *go*', 'em'],
+      ['We **go**', 'strong'],
+      ['We _go_ ', 'em'],
+      ['We ~~go~~', 'del'],
+      ['We `go`', 'code'],
+    ]) {
+      await page.keyboard.press('Enter')
+      await page.keyboard.type(typed)
+      expect([typed, await page.locator(`.ProseMirror ${made}`).count()]).toEqual([typed, 1])
+      await page.keyboard.press(key)
+      expect([key, await page.locator(`.ProseMirror ${made}`).count(), (await lines(page)).at(-1)]).toEqual([key, 0, typed])
+      await page.keyboard.type('x')
+      expect((await lines(page)).at(-1)).toBe(`${typed}x`)
+    }
+  await expect.poll(onDisk).toMatch(/`go`x\n$/)
+})
+
+test('a list begins with 1, goes on with its next number, and shows the numbers of its file wherever the caret is', async () => {
+  const { onDisk, page } = await write('Start\n\n3. three\n4. four\n\nA\n\nB\n\nC\n')
+  expect(await page.locator('.ProseMirror > ol').evaluate((list) => getComputedStyle(list).contentVisibility)).toBe('visible')
+  await page.getByText('Start').click()
+  await page.keyboard.press('End')
+  await typeLines(page, ['', '1. one', 'two', '', '3. three', '2. May'])
+  await expect.poll(onDisk).toContain('Start\n\n1. one\n2. two\n3. three\n4. 2\\. May\n')
+})

@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowUp, ChevronDown } from 'lucide-react'
-import { useLayoutEffect, useRef, type KeyboardEvent, type PointerEvent, type RefObject } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef, type KeyboardEvent, type PointerEvent, type RefObject } from 'react'
 import { cn } from '../tools/cn.ts'
-import type { GridStep } from './selection.ts'
+import { isArrow, type GridStep } from './selection.ts'
 import { MAX_DRAWN_CHARS, type GridColumn } from './types.ts'
 
 export const HEADER_HEIGHT = 32
@@ -28,12 +28,26 @@ type HeaderCellProps = {
   lit?: object
   sorted: false | 'asc' | 'desc'
   onMenu: (anchor: HTMLElement) => void
+  /** Without it, the column can't be renamed. */
+  onRename?: () => void
   onResetSize: () => void
   onResize: (width: number) => void
   onSort: () => void
 }
 
-export function HeaderCell({ box, column, index, isMenuOpen, lit, onMenu, onResetSize, onResize, onSort, sorted }: HeaderCellProps) {
+export function HeaderCell({
+  box,
+  column,
+  index,
+  isMenuOpen,
+  lit,
+  onMenu,
+  onRename,
+  onResetSize,
+  onResize,
+  onSort,
+  sorted,
+}: HeaderCellProps) {
   const cell = useRef<HTMLDivElement>(null)
   useLight(cell, lit)
   const { align, name, type } = column
@@ -53,7 +67,9 @@ export function HeaderCell({ box, column, index, isMenuOpen, lit, onMenu, onRese
           align === 'right' && 'justify-end',
           sorted && 'font-medium text-foreground',
         )}
-        onClick={onSort}
+        // The second click of a double click is for the name.
+        onClick={({ detail }) => (onRename && detail > 1 ? undefined : onSort())}
+        onDoubleClick={onRename}
         tabIndex={-1}
         title={type ? `${name} (${type})` : name}
         type="button"
@@ -137,6 +153,10 @@ export function BodyCell({ box, id, isAnchor, isRight, isSelected, lit, mark, va
 type CellEditorProps = {
   box: Box & { top: number; height: number }
   draft: string
+  /** The person has typed straight into the selected cell, so the arrows lead on to other cells. Otherwise, they move the caret. */
+  isTyped: boolean
+  /** A name is mostly replaced as a whole. */
+  isName: boolean
   label: string
   onCancel: () => void
   /** Called with the key that goes on to another cell, if one does. */
@@ -145,19 +165,23 @@ type CellEditorProps = {
 }
 
 /** The field for editing a cell. As in other tables, Alt+Enter inserts a line break. */
-export function CellEditor({ box, draft, label, onCancel, onCommit, onDraft }: CellEditorProps) {
+export function CellEditor({ box, draft, isName, isTyped, label, onCancel, onCommit, onDraft }: CellEditorProps) {
   const field = useRef<HTMLTextAreaElement>(null)
+  const movesCaret = useRef(!isTyped)
+  const beginsAt = useEffectEvent(() => (isName ? 0 : -1))
   useLayoutEffect(() => {
     field.current?.focus({ preventScroll: true })
-    field.current?.setSelectionRange(-1, -1)
+    field.current?.setSelectionRange(beginsAt(), -1)
   }, [])
   const lines = Math.min(draft.split('\n').length, 8)
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
-    const { key, shiftKey: isBack } = event
+    const { altKey, ctrlKey, key, metaKey, shiftKey: isBack } = event
     if (key === 'Escape') onCancel()
     else if (key === 'Tab') onCommit({ key, isBack })
+    else if (key === 'F2') movesCaret.current = true
+    else if (isArrow(key) && !movesCaret.current && !altKey && !ctrlKey && !metaKey && !isBack) onCommit({ key, isBack })
     else if (key === 'Enter' && event.altKey)
       event.currentTarget.setRangeText('\n', event.currentTarget.selectionStart, event.currentTarget.selectionEnd, 'end')
     else if (key === 'Enter') onCommit({ key, isBack })
@@ -172,6 +196,7 @@ export function CellEditor({ box, draft, label, onCancel, onCommit, onDraft }: C
       onBlur={() => onCommit()}
       onChange={({ target }) => onDraft(target.value)}
       onKeyDown={onKeyDown}
+      onPointerDown={() => (movesCaret.current = true)}
       ref={field}
       rows={1}
       spellCheck={false}

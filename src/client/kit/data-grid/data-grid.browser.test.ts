@@ -306,6 +306,46 @@ test('a column can be sorted and renamed with only the keyboard', async () => {
   await page.getByRole('columnheader', { name: 'Years' }).waitFor()
 })
 
+test('a double click on a heading replaces its name, and neither sorts the table nor writes into a cell', async () => {
+  const page = await openScene(import.meta.url, 'People')
+  const heading = (name: string) => page.getByRole('columnheader', { name }).getByRole('button').first()
+  await heading('Name').click()
+  const sorted = await texts(page, 0)
+  const before = await page.title()
+  await page.locator('#cell-1-1').click()
+  await heading('Age').dblclick()
+  await page.keyboard.type('Years\n')
+  await heading('Years').waitFor()
+  expect([await texts(page, 0), await page.title()]).toEqual([sorted, before])
+  // After a click on a heading, letters are meant for no cell.
+  await page.locator('#cell-1-1').click()
+  await heading('Years').click()
+  await page.keyboard.type('ill\n')
+  expect([await selected(page), await page.title()]).toEqual([0, before])
+})
+
+test('arrows finish what is typed into a selected cell, and move the caret in a cell that was opened', async () => {
+  const page = await openScene(import.meta.url, 'People')
+  await page.locator('#cell-0-1').click()
+  await page.keyboard.type('4')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.type('3')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.type('Bass')
+  await page.keyboard.press('ArrowUp')
+  expect([await texts(page, 1), await texts(page, 2)]).toEqual([
+    ['4', '3', '10'],
+    ['Bass', 'Bass', 'Alto'],
+  ])
+  for (const open of ['Enter', 'F2']) {
+    await page.keyboard.press(open)
+    await page.keyboard.press('ArrowLeft')
+    await page.keyboard.type('-')
+    await page.keyboard.press('Enter')
+  }
+  expect(await texts(page, 2)).toEqual(['Bas-s', 'Bas-s', 'Alto'])
+})
+
 test('100,000 rows with 40 columns can be scrolled, sorted and selected with few cells in the page', async () => {
   const page = await openScene(import.meta.url, 'Large')
   const grid = page.getByRole('grid')

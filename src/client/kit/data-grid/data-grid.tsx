@@ -12,6 +12,7 @@ import {
 } from 'react'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { setForms } from '../tools/clipboard-forms.ts'
+import { isTypingTarget } from '../tools/is-typing-target.ts'
 import { cn } from '../tools/cn.ts'
 import { displayLocale } from '../tools/display-locale.ts'
 import { useFindTarget } from '../find/find-target.ts'
@@ -97,7 +98,15 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
   const bounds = ofTable ?? resolveRange({ ...shown, selection })
   const names = columns.map(({ name }) => name)
   const editing = useGridEditing({ bounds, edit, names, select, selection, view })
-  const followed = { isFiltered: words !== '', kept, outsideChanges: edit?.outsideChanges, rows, selection, shown: view.rows }
+  const followed = {
+    isFiltered: words !== '',
+    kept,
+    outsideChanges: edit?.outsideChanges,
+    rows,
+    selection,
+    shown: view.rows,
+    sorting: table.state.sorting,
+  }
   const goTo = useFollowedRows(
     {
       ...followed,
@@ -223,6 +232,22 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     }
   }, [scroller])
 
+  const sortedBefore = useRef(table.state.sorting)
+  const sortBy = (column: { toggleSorting: () => void }) => {
+    sortedBefore.current = table.state.sorting
+    const { activeElement: holder } = document
+    // Whoever is writing elsewhere, such as in the filter, goes on there.
+    if (!isTypingTarget(holder) || scroller?.contains(holder)) scroller?.focus({ preventScroll: true })
+    // No cell is meant, as after a click beside the cells.
+    select(undefined)
+    column.toggleSorting()
+  }
+  /** The first click of a double click has sorted the table. */
+  const renameInstead = (column: number) => {
+    table.setSorting(sortedBefore.current)
+    editing.startEdit({ row: HEADER_ROW, column })
+  }
+
   const empty = describeEmptyGrid({
     rowCount,
     visibleColumnCount: shown.columnCount,
@@ -242,6 +267,8 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     <CellEditor
       box={{ ...writtenBox, top: written.row === HEADER_ROW ? 0 : HEADER_HEIGHT + written.row * ROW_HEIGHT }}
       draft={written.draft}
+      isName={written.row === HEADER_ROW}
+      isTyped={written.isTyped}
       label={names[written.source] || 'Cell'}
       onCancel={editing.cancelEdit}
       onCommit={editing.commitEdit}
@@ -315,7 +342,8 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
                   onMenu={(anchor) => setMenu({ anchor, column: index })}
                   onResetSize={() => column.resetSize()}
                   onResize={(width) => table.setColumnSizing((sizes) => ({ ...sizes, [column.id]: Math.max(width, MIN_DRAGGED_WIDTH) }))}
-                  onSort={() => column.toggleSorting()}
+                  onSort={() => sortBy(column)}
+                  {...(edit && { onRename: () => renameInstead(index) })}
                   sorted={column.getIsSorted()}
                 />
               ))}

@@ -31,11 +31,18 @@ const isSamePosition = (one: Position, other: Position): boolean => one.row === 
 export const isSameSelection = (one: Selection, other: Selection): boolean =>
   isSamePosition(one.anchor, other.anchor) && isSamePosition(one.focus, other.focus)
 
+const ARROWS = { ArrowDown: [1, 0], ArrowLeft: [0, -1], ArrowRight: [0, 1], ArrowUp: [-1, 0] } as const
+type Arrow = keyof typeof ARROWS
+export const isArrow = (key: string): key is Arrow => Object.hasOwn(ARROWS, key)
+const arrowed = ({ column, row }: Position, key: Arrow): Position => ({ row: row + ARROWS[key][0], column: column + ARROWS[key][1] })
+
 /** A key that goes on to the next cell, or back to the one before. */
-export type GridStep = { key: 'Enter' | 'Tab'; isBack: boolean }
+export type GridStep = { key: Arrow | 'Enter' | 'Tab'; isBack: boolean }
 
 /** The cell after a step. Enter returns to the column in which a run of Tabs began. */
-export function steppedFrom({ column, row }: Position, { isBack, key }: GridStep, runFrom: number | undefined, shown: Shown): Position {
+export function steppedFrom(from: Position, { isBack, key }: GridStep, runFrom: number | undefined, shown: Shown): Position {
+  if (isArrow(key)) return clampPosition(arrowed(from, key), shown)
+  const { column, row } = from
   if (key === 'Enter') return clampPosition(isBack ? { row: row - 1, column } : { row: row + 1, column: runFrom ?? column }, shown)
   const next = column + (isBack ? -1 : 1)
   if (next >= shown.columnCount) return clampPosition({ row: row + 1, column: 0 }, shown)
@@ -59,21 +66,10 @@ export function movedSelection(
   return shiftKey && selection ? { anchor: selection.anchor, focus } : only(focus)
 }
 
-function targetOf(
-  key: string,
-  isCommand: boolean,
-  { column, row }: Position,
-  shown: { columnCount: number; lastRow: number },
-): Position | undefined {
+function targetOf(key: string, isCommand: boolean, from: Position, shown: { columnCount: number; lastRow: number }): Position | undefined {
+  if (isArrow(key)) return arrowed(from, key)
+  const { row } = from
   switch (key) {
-    case 'ArrowUp':
-      return { row: row - 1, column }
-    case 'ArrowDown':
-      return { row: row + 1, column }
-    case 'ArrowLeft':
-      return { row, column: column - 1 }
-    case 'ArrowRight':
-      return { row, column: column + 1 }
     case 'Home':
       return { row: isCommand ? 0 : row, column: 0 }
     case 'End':

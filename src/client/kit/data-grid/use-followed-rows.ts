@@ -17,6 +17,8 @@ type Followed = {
   rows: readonly GridRow[]
   selection: Selection | undefined
   shown: Shown
+  /** Changes when the person sorts the table. */
+  sorting: unknown
   /** Called with the new selection and with a function that says where any row went, for other things that are attached to rows. */
   onMoved: (selection: Selection | undefined, placeOf: PlaceOf, isOwn: boolean) => void
 }
@@ -31,12 +33,12 @@ export const useKeptRows = () => useState(NONE)
  * Returns a function that selects rows that are being added.
  */
 export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => void): (rows: readonly number[]) => void {
-  const { isFiltered, kept, onMoved, outsideChanges, rows, selection, shown } = followed
-  const latest = useRef({ kept, outsideChanges, rows, shown })
+  const { isFiltered, kept, onMoved, outsideChanges, rows, selection, shown, sorting } = followed
+  const latest = useRef({ kept, outsideChanges, rows, shown, sorting })
   const asked = useRef<readonly number[]>(undefined)
   useLayoutEffect(() => {
     const before = latest.current
-    const now = { kept, outsideChanges, rows, shown }
+    const now = { kept, outsideChanges, rows, shown, sorting }
     const bounds = resolveRange({ columnCount: Infinity, rowCount: before.shown.length, selection })
     const selected = () => (bounds ? before.shown.slice(bounds.firstRow, bounds.lastRow + 1).map(({ index }) => index) : [])
     const leave = (on: readonly number[]) => {
@@ -44,7 +46,8 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
       if (left.size < kept.size) keep(left)
     }
     const isSameTable = before.rows === rows
-    if (isSameTable && before.kept === kept && (!kept.size || before.shown === shown)) {
+    const isSorted = before.sorting !== sorting
+    if (isSameTable && !isSorted && before.kept === kept && (!kept.size || before.shown === shown)) {
       latest.current = now
       if (kept.size) leave(selected())
       return
@@ -98,7 +101,8 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
     // If the selected rows are no longer next to each other, selecting the range would include others.
     const shift = moved.focus.row - selection.focus.row
     const isTogether = isOutside || selected().every((one, index) => shown[(bounds?.firstRow ?? 0) + index + shift]?.index === one)
-    return onMoved(isTogether || isRenumbered ? moved : only(moved.focus), placeOf, !isOutside)
+    // Whoever sorts a table wants to see its beginning.
+    return onMoved(isTogether || isRenumbered ? moved : only(moved.focus), placeOf, !isOutside && !isSorted)
   })
   return (added) => {
     if (added.length) asked.current = added

@@ -18,7 +18,16 @@ export const HEADER_ROW = -1
  * The cell being edited: its position on screen and in the table, and its text at the start. It keeps the `edit` that came with these rows,
  * because the caller may show others by the time of the commit.
  */
-type Written = Position & { rowNumber: number; source: number; before: string; draft: string; edit: GridEditing; isNewRow: boolean }
+type Written = Position & {
+  rowNumber: number
+  source: number
+  before: string
+  draft: string
+  edit: GridEditing
+  isNewRow: boolean
+  /** It was begun by typing into the selected cell. */
+  isTyped: boolean
+}
 
 type GridEditingOptions = {
   bounds: Bounds | undefined
@@ -58,7 +67,7 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     if (step.key === 'Tab') runFrom.current ??= from.column
     const isRemoved = removed.current?.row === from.row
     const next = steppedFrom(from, step, runFrom.current, { ...shown, rowCount: rowCount + Number(isRemoved) })
-    if (step.key === 'Enter') runFrom.current = undefined
+    if (step.key !== 'Tab') runFrom.current = undefined
     // In the next row, the person begins again with its first cell.
     else if (next.row > from.row) runFrom.current = next.column
     if (next.row !== from.row) removed.current = undefined
@@ -105,11 +114,12 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     const before = row ? (row.original[source] ?? '') : (names[source] ?? '')
     view.scrollTo(position)
     const isNewRow = row?.original === NEW_ROW
-    const seen = { ...position, rowNumber: row?.index ?? HEADER_ROW, source, before, draft: draft ?? before, edit, isNewRow }
+    const isTyped = draft !== undefined
+    const seen = { ...position, rowNumber: row?.index ?? HEADER_ROW, source, before, draft: draft ?? before, edit, isNewRow, isTyped }
     const gone = removed.current?.row === position.row ? removed.current : undefined
     const begun = gone ? { ...seen, ...gone, before: '', draft: draft ?? '', isNewRow: false } : seen
     write(begun)
-    if (draft !== undefined) tellDraft(begun)
+    if (isTyped) tellDraft(begun)
   }
 
   /** A click on another cell also ends a word of an input method. The next keys then belong there. */

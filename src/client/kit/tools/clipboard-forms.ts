@@ -19,7 +19,7 @@ export const escapedHtml = (text: string): string => text.replace(/[&<>"]/g, (ch
 /** Without it, the words of neighbouring cells touch each other in a mail. */
 const CELL_PADDING = 4
 /** The attributes of a text's table. Word processors and mails draw only the lines that come with it, and print no others. */
-export const LINED_TABLE = { border: 1, cellpadding: CELL_PADDING, style: 'border-collapse: collapse' } as const
+export const LINED_TABLE = { border: 1, cellpadding: CELL_PADDING, cellspacing: 0, style: 'border-collapse: collapse' } as const
 
 /** Rows of texts as a table. Programs that take HTML then get a table and not lines with tabs. Cells of a spreadsheet have no lines. */
 export function tableHtml(

@@ -6,6 +6,7 @@ import { openFileWith } from '../../common/files/open/open-outside.ts'
 import { formsOfMarkdown } from '../../common/markdown/copy/forms-of-markdown.ts'
 import { formulaMarkup } from '../../common/markdown/pipeline/formula-markup.ts'
 import { resolveImageSrc } from '../../features/documents/markdown-editor/insertions/resolve-image-src.ts'
+import type { PrintedChat } from '../../features/chat/transcript/printed-chats.ts'
 import { toast } from '../../kit/ui/toast/index.ts'
 import { printSheet } from './print-sheet.ts'
 
@@ -13,6 +14,16 @@ import { printSheet } from './print-sheet.ts'
 export function printFile(path: string): void {
   const printed = isMarkdown({ filename: nameOf(path) }) ? printMarkdown(path) : openToPrint(path)
   printed.catch((cause: unknown) => toast.error(`Couldn’t print ${nameOf(path)}`, { cause, description: reasonOf(cause) }))
+}
+
+/** Prints a chat as it is copied. */
+export async function printChat(read: () => Promise<PrintedChat>): Promise<void> {
+  try {
+    const { html, name } = await read()
+    await printSheet(name, html)
+  } catch (cause) {
+    toast.error('Couldn’t print the chat', { cause, description: reasonOf(cause) })
+  }
 }
 
 /** Only the program that shows a file outside knows how it should look on paper. */

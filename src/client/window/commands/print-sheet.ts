@@ -10,13 +10,14 @@ const PAPER = `
   @page { margin: 2cm; @top-left { content: "" } @bottom-center { content: counter(page) } }
   body { margin: 0; font: 11pt/1.5 sans-serif; overflow-wrap: break-word }
   /* The outer lines of a table stand half outside it. */
-  main { padding: 0 1px }
+  main { margin: 0 1px }
   h1, h2, h3, h4, h5, h6 { break-after: avoid }
   img { max-width: 100%; max-height: 95vh; object-fit: contain }
   pre { white-space: pre-wrap }
-  table { width: 100%; margin: 1em 0; border: none; border-collapse: collapse }
+  blockquote { margin-inline: 0; padding-inline-start: 1em; border-inline-start: 2px solid #999 }
+  table { width: 100%; margin: 1em 0; border: none; border-collapse: collapse; font: inherit }
   tr { break-inside: avoid }
-  th, td { height: 1.5em; padding: 1mm 2mm; border: 1px solid #777 }
+  th, td { height: 8mm; box-sizing: border-box; padding: 1mm 2mm; border: 1px solid #777 }
   th:not([align]) { text-align: start }
   td a { overflow-wrap: anywhere }
 `
@@ -34,20 +35,28 @@ export async function printSheet(name: string, html: string): Promise<void> {
   const sheet = document.createElement('main')
   sheet.innerHTML = html
   paper.head.append(Object.assign(paper.createElement('style'), { textContent: FORMULA_STYLES + PAPER }))
-  paper.title = name
   paper.body.append(sheet)
   await Promise.all(Array.from(sheet.querySelectorAll('img'), arrived))
   if (sheet.querySelector('.katex')) await Promise.allSettled(Array.from(paper.fonts, (font) => font.load()))
-  for (const table of sheet.querySelectorAll('table')) {
-    const room = table.parentElement?.clientWidth ?? 0
-    if (table.offsetWidth > room) table.style.zoom = String(room / table.offsetWidth)
-  }
+  sheet.querySelectorAll('table').forEach(fitToPaper)
   printing.addEventListener('afterprint', () => frame.remove())
-  // The browser names a saved PDF after the window's address. Printing ends before the next line.
-  const { href } = location
+  // The browser names a saved PDF after the window's address and title. Printing ends before the next line.
+  const [{ href }, { title }] = [location, document]
   history.replaceState(history.state, '', `/${encodeURIComponent(name)}`)
+  document.title = name
   printing.print()
+  document.title = title
   history.replaceState(history.state, '', href)
+}
+
+function fitToPaper(table: HTMLElement): void {
+  const room = parseFloat(getComputedStyle(table.parentElement ?? table).width)
+  // Lines don't get thinner with the rest, so one step may not be enough.
+  for (let zoom = 1; zoom > 0.1; table.style.zoom = String(zoom)) {
+    const { width } = table.getBoundingClientRect()
+    if (width < room + 1) return
+    zoom *= Math.min(room / width, 0.98)
+  }
 }
 
 /** Waits for a picture. If it can't be loaded, its words take its place. */

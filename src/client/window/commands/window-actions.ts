@@ -14,6 +14,7 @@ import { closeInnermostHold, heldByModal, isWindowHeld } from '../../common/tabs
 import { stepSurfaceAt } from '../../common/tabs/own-history.ts'
 import { runPageChord, type Direction } from '../../common/tabs/page-chords.ts'
 import { closeSmallWindow } from '../compose-windows/small-window-closers.ts'
+import { toast } from '../../kit/ui/toast/index.ts'
 import { printerInSight } from './print-in-sight.ts'
 import { focusAddress, isInDocument, pageInSight, stepArea, stopReplyForKeyboard } from './window-areas.ts'
 import type { WindowActions } from './window-chords.ts'
@@ -57,7 +58,7 @@ export function windowActions({ appTabs, handlers, store }: Services): WindowAct
     search: handlers.search,
     goToAddress: focusAddress,
     reloadPageInSight: () => pageInSight()?.reload(),
-    printInSight: () => printerInSight(store)?.(),
+    printInSight: () => (printerInSight(store) ?? sayNothingToPrint)(),
     stepArea,
     stopReply: stopReplyForKeyboard,
     toggleCommandMenu: () => toggleCommandMenu(store),
@@ -72,3 +73,5 @@ export function windowActions({ appTabs, handlers, store }: Services): WindowAct
     zoom: (command) => store.set(zoomAtom, (zoom) => appZoomAfter(command, zoom)),
   }
 }
+
+const sayNothingToPrint = () => void toast('There’s nothing to print here')

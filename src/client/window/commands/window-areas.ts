@@ -60,9 +60,14 @@ export const isInDocument = (): boolean => Boolean(document.activeElement?.close
 
 /** Stops the reply in the chat that the focus is in or beside, or else in the visible tab's chat. */
 export function stopReplyForKeyboard(): void {
-  const holder = placeOfKeyboardPage() ?? document.activeElement
-  const root = holder?.closest(SMALL_WINDOW) ?? document.querySelector(TAB_UP)
+  const root = rootOfKeyboard()
   if (root) stopReplyIn(root)
+}
+
+/** The small window that the focus is in, or else the visible tab. */
+export function rootOfKeyboard(): Element | null {
+  const holder = placeOfKeyboardPage() ?? document.activeElement
+  return holder?.closest(SMALL_WINDOW) ?? document.querySelector(TAB_UP)
 }
 
 /**

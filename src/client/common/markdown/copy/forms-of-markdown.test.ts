@@ -6,7 +6,7 @@ test.each([
   ['## Plan \\[1\\]\n\nfirst\n\nsecond', '<h2>Plan [1]</h2>\n<p>first</p>\n<p>second</p>', 'Plan [1]\n\nfirst\n\nsecond'],
   [
     '| A | B |\n| :-- | --: |\n| x<br>y | 1 |',
-    '<table border="1" cellpadding="4" style="border-collapse: collapse"><thead><tr><th align="left">A</th><th align="right">B</th></tr></thead><tbody><tr><td align="left">x<br>y</td><td align="right">1</td></tr></tbody></table>',
+    '<table border="1" cellpadding="4" cellspacing="0" style="border-collapse: collapse"><thead><tr><th align="left">A</th><th align="right">B</th></tr></thead><tbody><tr><td align="left">x<br>y</td><td align="right">1</td></tr></tbody></table>',
     'A\tB\nx y\t1',
   ],
   [

@@ -4,6 +4,8 @@ import { dictatedToken } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { skillMentionToken } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { call, createSession, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
+import { provideAppFilesBase } from '../../../../../shared/app-files.ts'
+import { htmlOfParts } from './printed-parts.ts'
 import { formsOfParts, selectedParts, textOfParts } from './selected-turns.ts'
 
 vi.stubGlobal('scheduler', { yield: async () => {} })
@@ -47,6 +49,17 @@ test('what is copied of a chat has the format of its replies and the lines of it
   const all = turnsOf(session.transcript(), { isRunning: false, sessionId: session.sessionId })
   const { html } = await formsOfParts(selectedParts({ head: NOTHING, tail: NOTHING }, all, () => false))
   expect(html).toBe('<p>See &#60;b&#62;:<br>\u00A0 two</p>\n<p><strong>Yes</strong><br>\nAnna</p>')
+})
+
+test('a printed chat has its pictures, and sets the person’s messages apart', async () => {
+  provideAppFilesBase('https://files.test')
+  const session = createSession()
+  session.user('A poster')
+  session.agent([text('Here: ![Poster](out/a%20b.png) ![](https://other.test/a.png)')])
+  const all = turnsOf(session.transcript(), { isRunning: false, sessionId: session.sessionId })
+  const parts = selectedParts({ head: NOTHING, tail: NOTHING }, all, () => false)
+  const html = await htmlOfParts(parts, async (paths) => Object.fromEntries(paths.map((path) => [path, `/chat/${path}`])))
+  expect(html).toMatch(/^<blockquote><p>A poster<\/p><\/blockquote>\n<p>Here: <img src="[^"]+\/chat\/out\/a%20b\.png" alt="Poster"> <\/p>$/)
 })
 
 test('work between two steps is copied if its fold is open', () => {

@@ -2,6 +2,7 @@ import { plainMessage } from '@tesselwick/shared/strip-markdown.ts'
 import { describeMessageError } from '@tesselwick/workspace/lib/session-message/error-words.ts'
 import { isTurnFolded } from '@tesselwick/workspace/lib/transcript/turns/fold.ts'
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import type { formsOfMarkdown as FormsOfMarkdown } from '../../../../common/markdown/copy/forms-of-markdown.ts'
 import { formsOfWords } from '../../../../common/markdown/copy/forms-of-tree.ts'
 import { formsOfRange } from '../../../../common/markdown/copy/selected-forms.ts'
 import type { ClipboardForms } from '../../../../kit/tools/clipboard-forms.ts'
@@ -40,7 +41,7 @@ function endOf(row: Element): [Node, number] {
 }
 
 /** A part of what is selected: as drawn, as its writer typed it, or the Markdown of a reply. */
-type SelectedPart = ClipboardForms | { markdown: string }
+export type SelectedPart = (ClipboardForms & { isAsked?: true }) | { markdown: string }
 
 /** All parts of a selection. `isFoldOpen` says whether a turn's folded work is visible. */
 export function selectedParts(
@@ -61,23 +62,29 @@ function partsOfTurn(turn: Turn, isFoldOpen: boolean): SelectedPart[] {
     const error = row.kind === 'error' && row.draws === 'card' && turn.replies.find(({ id }) => id === row.id)?.metadata.error
     return error ? formsOfWords(Object.values(describeMessageError(error)).join('\n')) : NOTHING
   })
-  return [{ markdown: turn.opener?.fromChat?.text ?? '' }, formsOfWords(plainWords(turn.opener?.text?.text ?? '')), ...said]
+  return [
+    { markdown: turn.opener?.fromChat?.text ?? '' },
+    { ...formsOfWords(plainWords(turn.opener?.text?.text ?? '')), isAsked: true },
+    ...said,
+  ]
 }
 
 /** The parts as plain text, at once. */
 export const textOfParts = (parts: readonly SelectedPart[]): string =>
   parts.map((part) => ('markdown' in part ? plainMessage(part.markdown) : part.text)).join('\n\n')
 
+type Drawn = Pick<NonNullable<Parameters<typeof FormsOfMarkdown>[1]>, 'formulaMarkup' | 'pictureAt'>
+
 /** The parts in both forms. A long chat takes a while, in which the window goes on. */
-export async function formsOfParts(parts: readonly SelectedPart[]): Promise<ClipboardForms> {
+export async function formsOfParts(parts: readonly SelectedPart[], drawn: Drawn = {}): Promise<Required<ClipboardForms>> {
   const { formsOfMarkdown } = await import('../../../../common/markdown/copy/forms-of-markdown.ts')
   const forms: ClipboardForms[] = []
   for (const part of parts) {
     if (!('markdown' in part)) forms.push(part)
     else {
-      forms.push(await formsOfMarkdown(part.markdown, { isReply: true }))
+      forms.push(await formsOfMarkdown(part.markdown, { ...drawn, isReply: true }))
       await scheduler.yield()
     }
   }
-  return { html: forms.map(({ html }) => html).join('\n'), text: forms.map(({ text }) => text).join('\n\n') }
+  return { html: forms.map(({ html = '' }) => html).join('\n'), text: forms.map(({ text }) => text).join('\n\n') }
 }

@@ -1,10 +1,15 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useQueryClient } from '@tanstack/react-query'
+import { useContext, useEffect, useEffectEvent, useRef } from 'react'
 import { commandKeyHeld } from '../../../../../shared/os-conventions.ts'
-import { copyForms } from '../../../../kit/tools/clipboard-forms.ts'
+import { chatListOptions } from '../../../../common/chats/chat-list-options.ts'
+import { HostPathsContext, useLiveChat } from '../../../../common/files/use-host-paths.ts'
+import { formsOfRange } from '../../../../common/markdown/copy/selected-forms.ts'
+import { copyForms, escapedHtml } from '../../../../kit/tools/clipboard-forms.ts'
 import { isTypingTarget } from '../../../../kit/tools/is-typing-target.ts'
 import { selectSurface } from '../../../../kit/tools/select-surface.ts'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { useScrollOwner } from '../message-scroller/index.ts'
+import { registerPrintedChat, type PrintedChat } from '../printed-chats.ts'
 import { formsOfParts, selectedParts, selectedTurns, textOfParts, type SelectedTurns } from './selected-turns.ts'
 import type { PlacedTurn } from './transcript-layout.ts'
 import { letterOf } from '../../../../../shared/accelerators.ts'
@@ -16,11 +21,11 @@ type WholeCopiesProps = {
   turns: readonly PlacedTurn[]
 }
 
-/** Lets the person select and copy all or part of a transcript, although only few of its turns are drawn. */
+/** Lets the person select, copy and print all or part of a transcript, although only few of its turns are drawn. */
 export function WholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesProps): undefined {
   const owner = useScrollOwner()
-  /** A selection to copy once all older turns have loaded. */
-  const awaited = useRef<SelectedTurns>(undefined)
+  /** Goes on once all older turns have loaded, with what then reads them. */
+  const awaited = useRef<(partsOfAll: typeof partsOf) => void>(undefined)
 
   const partsOf = (selected: SelectedTurns) => {
     const { content } = owner.elements()
@@ -30,6 +35,19 @@ export function WholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesProps):
     const shown = turns.flatMap(({ turn }) => (!turn.inherited || rowOf(turn.id) ? turn : []))
     return selectedParts(selected, shown, isFoldOpen)
   }
+  const loadAll = (goOn: NonNullable<typeof awaited.current>, onError: (cause: unknown) => void) => {
+    awaited.current = goOn
+    loadThrough('').catch((cause: unknown) => {
+      awaited.current = undefined
+      onError(cause)
+    })
+  }
+  /** Only turns near the view are drawn. */
+  const isSelectionDrawn = () => {
+    const gaps = Array.from(owner.elements().content?.querySelectorAll(':scope > [data-turn-gap]') ?? [])
+    return !gaps.some((gap) => getSelection()?.containsNode(gap, true))
+  }
+  const isCutOff = ({ after }: SelectedTurns) => hasOlder && after === undefined
   /** Counts copies, because a later one must not be replaced by an earlier one that took longer. */
   const copies = useRef(0)
   const copyParts = async (parts: ReturnType<typeof partsOf>) => {
@@ -40,32 +58,46 @@ export function WholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesProps):
   const copy = useEffectEvent((event: ClipboardEvent) => {
     const { content } = owner.elements()
     if (!content || isTypingTarget(event.target)) return
-    const selection = getSelection()
-    const gaps = Array.from(content.querySelectorAll(':scope > [data-turn-gap]'))
-    const isDrawn = !gaps.some((gap) => selection?.containsNode(gap, true))
     const selected = selectedTurns(content)
-    const isAwaited = hasOlder && selected !== undefined && selected.after === undefined
-    if (!selected || (isDrawn && !isAwaited)) return
+    if (!selected || (isSelectionDrawn() && !isCutOff(selected))) return
     event.preventDefault()
-    if (!isAwaited) {
+    if (!isCutOff(selected)) {
       const parts = partsOf(selected)
       // The words can be pasted at once, and a moment later as they are drawn. If that fails, the words are still there.
       event.clipboardData?.setData('text/plain', textOfParts(parts))
       return void copyParts(parts).catch(() => {})
     }
-    awaited.current = selected
-    loadThrough('').catch((cause: unknown) => {
-      awaited.current = undefined
-      failed(cause)
-    })
+    loadAll((partsOfAll) => void copyParts(partsOfAll(selected)).catch(failed), failed)
   })
-  const copyAwaited = useEffectEvent(() => {
-    if (awaited.current) copyParts(partsOf(awaited.current)).catch(failed)
+  const goOn = useEffectEvent(() => {
+    awaited.current?.(partsOf)
     awaited.current = undefined
   })
   useEffect(() => {
-    if (!hasOlder) copyAwaited()
+    if (!hasOlder) goOn()
   }, [hasOlder])
+
+  const chatId = useLiveChat()
+  const client = useQueryClient()
+  const askHostPaths = useContext(HostPathsContext)
+  const read = useEffectEvent(async (): Promise<PrintedChat> => {
+    const { content } = owner.elements()
+    const selected = content && selectedTurns(content)
+    const wanted = selected ?? ALL
+    const drawn = selected && isSelectionDrawn() ? getSelection()?.getRangeAt(0) : undefined
+    const parts = isCutOff(wanted)
+      ? await new Promise<ReturnType<typeof partsOf>>((resolve, reject) => loadAll((partsOfAll) => resolve(partsOfAll(wanted)), reject))
+      : drawn
+        ? [formsOfRange(drawn)]
+        : partsOf(wanted)
+    const name = client.getQueryData(chatListOptions.queryKey)?.find(({ id }) => id === chatId)?.title || 'Chat'
+    const { htmlOfParts } = await import('./printed-parts.ts')
+    const html = await htmlOfParts(
+      parts,
+      async (filePaths) => (chatId === undefined ? undefined : askHostPaths?.({ id: chatId, filePaths })) ?? {},
+    )
+    return { name, html: selected ? html : `<h1>${escapedHtml(name)}</h1>${html}` }
+  })
 
   useEffect(() => {
     const { viewport } = owner.elements()
@@ -73,13 +105,17 @@ export function WholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesProps):
       const isSelectAll = commandKeyHeld(event) && letterOf(event) === 'a' && !event.shiftKey && !event.altKey
       if (isSelectAll && !isTypingTarget(event.target) && selectSurface()) event.preventDefault()
     }
+    const unregister = viewport && registerPrintedChat(viewport, () => read())
     viewport?.addEventListener('copy', copy)
     viewport?.addEventListener('keydown', onKeyDown)
     return () => {
+      unregister?.()
       viewport?.removeEventListener('copy', copy)
       viewport?.removeEventListener('keydown', onKeyDown)
     }
   }, [owner])
 }
+
+const ALL: SelectedTurns = { head: { text: '' }, tail: { text: '' } }
 
 const failed = (cause: unknown) => toast.error('Couldn’t copy the chat', { description: 'Nothing was copied. Try again.', cause })

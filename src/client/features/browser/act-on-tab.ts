@@ -11,28 +11,40 @@ import { newScreenId, type WindowTab } from '../../common/tabs/model/window-tab.
 import type { WindowTabs } from '../../common/tabs/window-tabs/window-tabs.ts'
 
 export type TabAnswer = Omit<WindowTabAnswer, 'requestId'>
+/** Where the person is in the middle of something: a sentence, or a web page. */
+export type Busy = {
+  /** They are in a tab beside a chat, which another tab there would cover. */
+  isInTab: boolean
+  /** The group of the small window that they are in. */
+  smallWindow?: string
+}
 type WindowTabAsksServices = {
+  busyIn: () => Promise<Busy | undefined>
   groupOnScreen: () => string | undefined
+  /** Whether the tabs of the group on screen cover its chat, because there is room for only one of them. */
+  hasTabsOverChat: () => boolean
+  isInSmallWindow: (group: string) => boolean
   openers: Openers
   pages: Pick<BrowserTabs, 'open' | 'openBehind' | 'pageAtFile' | 'pageInPlaceOf' | 'restore'>
-  /** Where the person may be in the middle of a sentence. */
-  writesIn: () => Promise<'page' | 'text' | undefined>
   windowTabs: WindowTabs
 }
 
 const GONE: TabAnswer = { error: 'That tab is no longer open.' }
 
 /**
- * How to show something in a group so that it takes nobody out of a sentence: at once, in its chat for when they come there, or behind the page
- * that they use.
+ * How to show something in a group so that it takes nobody out of what they are doing: at once, beside its chat wherever that is, or behind
+ * the selected tab.
  */
-type Way = 'now' | 'later' | 'behind'
+type Way = 'now' | 'in its chat' | 'behind'
 
 async function wayToShow(group: string | undefined, services: WindowTabAsksServices): Promise<Way> {
-  const place = await services.writesIn()
-  const isThere = group !== undefined && group === services.groupOnScreen()
-  if (place === undefined || (isThere && place === 'text')) return 'now'
-  return isThere ? 'behind' : 'later'
+  const busy = await services.busyIn()
+  // With tabs, a small window covers more of the screen below.
+  if (group !== undefined && services.isInSmallWindow(group))
+    return !busy || (busy.smallWindow === group && !busy.isInTab) ? 'in its chat' : 'behind'
+  if (!busy) return 'now'
+  if (group === undefined || group !== services.groupOnScreen()) return 'in its chat'
+  return busy.isInTab || services.hasTabsOverChat() ? 'behind' : 'now'
 }
 
 function bringUp(group: string | undefined, way: Way, { setPaneOpen, showGroup }: Openers): void {
@@ -70,7 +82,10 @@ export async function actOnTab(ask: WindowTabRequest, services: WindowTabAsksSer
       return {}
     case 'replace': {
       const replacing = tabOf(ask.tabId)
-      return replacing ? openTarget(ask.target, { group: replacing.group, replacing, show: false }, services) : GONE
+      if (!replacing) return GONE
+      const { group: owner } = replacing
+      const isUsed = owner !== undefined && windowTabs.selectedTabIn(owner) === replacing && (await services.busyIn())?.isInTab === true
+      return openTarget(ask.target, { group: owner, ...(!isUsed && { replacing }), show: false }, services)
     }
     case 'open':
       return openTarget(ask.target, { group, show: ask.show }, services)
@@ -89,7 +104,7 @@ async function openTarget(target: TabTarget, wanted: Wanted, services: WindowTab
     if (replacing) return answeredFile(screenInPlaceOf(replacing, href, windowTabs), services)
     bringUp(group, way, openers)
     return answeredFile(
-      windowTabs.openOrFocusScreen(href, { ...(group === undefined ? {} : { group }), select: way !== 'behind' }),
+      windowTabs.openOrFocusScreen(href, { ...(group === undefined ? {} : { group }), behind: way === 'behind', select: true }),
       services,
     )
   }

@@ -37,6 +37,9 @@ const TYPES_ON_WITHIN_MS = 5000
 /** Whether the person is in the middle of a sentence, even if the app has borrowed the focus for an agent's key. */
 export const isPersonTyping = (withinMs = TYPES_ON_WITHIN_MS): boolean => typedAt > pressedAt && performance.now() - typedAt < withinMs
 
+/** Whether the person has typed lately, even if they have pressed Enter or a shortcut since, as between the cells of a table. */
+export const hasPersonTyped = (withinMs: number): boolean => performance.now() - typedAt < withinMs
+
 const PAUSE_LOOKED_FOR_MS = 200
 
 /** Resolves when the person isn't in the middle of a sentence. What appears by itself and takes the keyboard waits for that. */

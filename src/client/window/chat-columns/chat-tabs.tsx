@@ -9,7 +9,7 @@ import { selectedTabIn, tabsIn } from '../../common/tabs/model/group-model.ts'
 import { useWindowTabActions } from '../../common/tabs/window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../../common/tabs/window-tabs/window-tabs-atom.ts'
 import { PaneTabs } from './pane-tabs.tsx'
-import { cssWidthOfShare, paneFillsRow, panePress, paneShareAtom } from './pane-widths.ts'
+import { cssWidthOfShare, paneFillsRow, panePress, paneShareAtom } from '../../common/tabs/pane-widths.ts'
 import { Button } from '../../kit/ui/button.tsx'
 import { ToolbarTooltip } from '../../kit/ui/toolbar-tooltip.tsx'
 

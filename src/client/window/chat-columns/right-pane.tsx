@@ -4,7 +4,7 @@ import { useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefO
 import { useReducedMotion } from '../../kit/hooks/use-reduced-motion.ts'
 import { RAIL_SLIDE_TRANSITION } from '../../kit/tools/motion.ts'
 import { ColumnEdge, type EdgeDrag } from '../../kit/ui/column-edge.tsx'
-import { PANE_NARROWEST_PX, paneShareAtom, paneWidthAfterResize, widthOfShare } from './pane-widths.ts'
+import { PANE_NARROWEST_PX, paneShareAtom, paneWidthAfterResize, widthOfShare } from '../../common/tabs/pane-widths.ts'
 
 type RightPaneProps = {
   /** The element that contains the pane and the conversation. */
@@ -66,6 +66,7 @@ export function RightPane({ children, fills, isOpen, paneKey, row }: RightPanePr
         <motion.aside
           aria-label="Tabs beside the chat"
           className="absolute inset-y-0 left-0 flex flex-col border-l border-border bg-background"
+          data-tabs-beside
           inert={!isOpen}
           ref={pane}
           style={{ width }}

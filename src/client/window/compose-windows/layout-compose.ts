@@ -1,4 +1,4 @@
-import { CONVERSATION_NARROWEST_PX } from '../chat-columns/pane-widths.ts'
+import { CONVERSATION_NARROWEST_PX } from '../../common/tabs/pane-widths.ts'
 
 /** The distance from the window's edge. It looks the same at any zoom. */
 const EDGE_PX = 20

@@ -4,7 +4,7 @@ import { chatHref, draftHref, fileHref, folderHref, taskHref } from '../../../..
 import { draftGroupOf, hostGroupOf, siteGroupOf } from '../../../../shared/tab-groups.ts'
 import { destinationsOf } from '../../files/open/destinations.ts'
 import { gesturesOf } from '../../files/open/gestures.ts'
-import { actOnTab } from '../../../features/browser/act-on-tab.ts'
+import { actOnTab, type Busy } from '../../../features/browser/act-on-tab.ts'
 import type { OpenOptions } from '../placement.ts'
 import type { WindowTab } from '../model/window-tab.ts'
 import { duplicateTab } from './duplicate-tab.ts'
@@ -18,8 +18,16 @@ const here = chatHref(CHAT)
 const click = { altKey: false, ctrlKey: false, metaKey: false, preventDefault() {}, shiftKey: false }
 
 type Window = ReturnType<typeof standAt>
-const actOn = async (window: Window, ask: WindowTabAction & Pick<WindowTabRequest, 'chatId'>, writesIn?: 'page' | 'text') =>
-  actOnTab({ ...ask, id: CHAT, requestId: 'r' }, { ...window, pages: window.browser, writesIn: async () => writesIn })
+type Around = { busy?: Busy; isNarrow?: boolean; isSmall?: boolean }
+const actOn = async (
+  window: Window,
+  ask: WindowTabAction & Pick<WindowTabRequest, 'chatId'>,
+  { busy, isNarrow = false, isSmall = false }: Around = {},
+) =>
+  actOnTab(
+    { ...ask, id: CHAT, requestId: 'r' },
+    { ...window, busyIn: async () => busy, hasTabsOverChat: () => isNarrow, isInSmallWindow: () => isSmall, pages: window.browser },
+  )
 
 /** All the ways in which a page can be opened in a chat. */
 const ROADS: Record<string, (window: Window, url: string) => unknown> = {
@@ -55,19 +63,41 @@ test.each([
   }
 })
 
+const inTab: Busy = { isInTab: true }
+const inMessage: Busy = { isInTab: false }
 test.each([
-  ['in a page elsewhere', OTHER_CHAT, 'page', [`${chatHref(OTHER_CHAT)} *`], [page.url, `${URL_} *`]],
-  ['a message elsewhere', OTHER_CHAT, 'text', [`${chatHref(OTHER_CHAT)} *`], [page.url, `${URL_} *`]],
-  ['in the page beside the chat', CHAT, 'page', [`${here} *`], [`${page.url} *`, URL_]],
-  ['a message beside it', CHAT, 'text', [`${here} *`], [page.url, `${URL_} *`]],
-] as const)('what an agent shows takes nobody away who writes %s', async (_, chat, writesIn, strip, tabs) => {
-  const window = standAt(chatHref(chat), [page])
-  await actOn(window, { action: 'open', chatId: CHAT, show: true, target: { kind: 'page', url: URL_ } }, writesIn)
-  expect([window.strip(), window.group()]).toEqual([strip, tabs])
-  const shown = window.windowTabs.state().tabs.find(({ kind, id }) => kind === 'page' && id !== page.id)!
-  window.windowTabs.select(page.id)
-  await actOn(window, { action: 'show', chatId: CHAT, tabId: shown.id }, writesIn)
-  expect([window.strip(), window.group()]).toEqual([strip, tabs])
+  ['writes in a tab elsewhere', OTHER_CHAT, { busy: inTab }, 'waits'],
+  ['writes a message elsewhere', OTHER_CHAT, { busy: inMessage }, 'waits'],
+  ['writes in the tab beside the chat', CHAT, { busy: inTab }, 'behind'],
+  ['writes a message beside it', CHAT, { busy: inMessage }, 'shown'],
+  ['writes a message that it would cover', CHAT, { busy: inMessage, isNarrow: true }, 'behind'],
+  ['writes below the chat’s small window', OTHER_CHAT, { busy: inMessage, isSmall: true }, 'behind'],
+  ['writes in the chat’s small window', OTHER_CHAT, { busy: { ...inMessage, smallWindow: CHAT }, isSmall: true }, 'waits'],
+  ['reads below the chat’s small window', OTHER_CHAT, { isSmall: true }, 'waits'],
+] as const)('what an agent shows takes nobody away who %s', async (_, chat, around, way) => {
+  for (const target of [
+    { kind: 'page', url: URL_ },
+    { kind: 'path', path: '/costs.csv' },
+  ] as const) {
+    const window = standAt(chatHref(chat), [page])
+    const address = target.kind === 'page' ? URL_ : fileHref(target.path)
+    const expected = [[`${chatHref(chat)} *`], way === 'behind' ? [`${page.url} *`, address] : [page.url, `${address} *`], way !== 'behind']
+    await actOn(window, { action: 'open', chatId: CHAT, show: true, target }, around)
+    expect([window.strip(), window.group(), window.isPaneOpen()]).toEqual(expected)
+    const shown = window.windowTabs.state().tabs.find(({ id }) => id !== page.id)!
+    window.windowTabs.select(page.id)
+    await actOn(window, { action: 'show', chatId: CHAT, tabId: shown.id }, around)
+    expect([window.strip(), window.group(), window.isPaneOpen()]).toEqual(expected)
+  }
+})
+
+test('an agent that puts something in the place of a tab leaves the one in which the person writes', async () => {
+  const window = standAt(here, [file])
+  const ask = { action: 'replace', tabId: file.id, target: { kind: 'path', path: '/costs.csv' } } as const
+  await actOn(window, ask, { busy: inTab })
+  expect(window.group()).toEqual([`${file.href} *`, fileHref('/costs.csv')])
+  await actOn(window, ask)
+  expect(window.group()).toEqual([`${fileHref('/costs.csv')} *`, fileHref('/costs.csv')])
 })
 
 test('a folder opens beside a message that is being written, even for a new chat', () => {

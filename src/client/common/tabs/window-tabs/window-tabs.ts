@@ -9,6 +9,8 @@ import { openLinkAddress } from '../model/open-address.ts'
 import { newScreenId, type PageVisit, type WindowTab } from '../model/window-tab.ts'
 
 type ScreenOptions = { group?: string; isOpened?: boolean; select?: boolean }
+/** `behind` leaves the group's selected tab on screen. */
+type FocusOptions = ScreenOptions & { behind?: boolean }
 type PageOptions = { group?: string; page: Omit<PageVisit, 'kind'>; replacing?: WindowTab; select?: boolean }
 
 type WindowTabsServices = {
@@ -53,7 +55,7 @@ export function createWindowTabs({ store, tabs, groupOnScreen, routerOf, homeDir
   /** Finds the group's tab that shows what an address shows, or opens one. Returns its id. */
   function openOrFocusScreen(
     address: string,
-    { group = onScreen(), isOpened = false, select = false }: ScreenOptions = {},
+    { behind = false, group = onScreen(), isOpened = false, select = false }: FocusOptions = {},
   ): string | undefined {
     const href = openLinkAddress(address)
     if (href === undefined || group === undefined) return undefined
@@ -65,7 +67,7 @@ export function createWindowTabs({ store, tabs, groupOnScreen, routerOf, homeDir
         id: newScreenId(),
         isOpened,
         isWaiting,
-        select: select || !isWaiting,
+        select: !behind && (select || !isWaiting),
         ...(homeDir === undefined ? {} : { homeDir }),
       })
     })

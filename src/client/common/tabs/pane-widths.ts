@@ -1,4 +1,4 @@
-import { keptAtom } from '../../common/base/kept-state.ts'
+import { keptAtom } from '../base/kept-state.ts'
 
 /** In layout pixels, like all widths here. */
 export const PANE_NARROWEST_PX = 300

@@ -1,6 +1,7 @@
 import type { MouseEvent, ReactNode } from 'react'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { cn } from '../../kit/tools/cn.ts'
+import { swallowSecondClick } from '../../kit/tools/leave-out-second-clicks.ts'
 import { PLACES } from '../../common/screen-names/place-icon.tsx'
 import type { Place } from '../../common/screen-names/places.ts'
 
@@ -25,7 +26,11 @@ export const AppRail = ({ children, current, foot, news = [], onPlace, places = 
     <div className="flex min-h-0 w-full flex-col items-center gap-1 overflow-y-auto pt-1.5 pb-1 [scrollbar-width:none]">
       {places.map(({ icon: Icon, id, label }) => {
         const isHere = id === current
-        const go = (event: MouseEvent) => onPlace?.(id, { newTab: event.button === MIDDLE_BUTTON || commandKeyHeld(event) })
+        const go = (event: MouseEvent) => {
+          // A double click would go on from where the person was in the place to its start.
+          swallowSecondClick()
+          onPlace?.(id, { newTab: event.button === MIDDLE_BUTTON || commandKeyHeld(event) })
+        }
         return (
           <button
             aria-current={isHere ? 'page' : undefined}

@@ -3,7 +3,7 @@
 import { askSync } from '@tesselwick/desktop/page/ask-sync.ts'
 import { boot } from '@tesselwick/desktop/page/boot.ts'
 import { pathOfFile } from '@tesselwick/desktop/page/file-path.ts'
-import { filesAtHand } from '@tesselwick/desktop/page/files-at-hand.ts'
+import { dragIntoGuests, filesAtHand } from '@tesselwick/desktop/page/files-at-hand.ts'
 import { holdTyping } from '@tesselwick/desktop/page/hold-typing.ts'
 import { openPort } from '@tesselwick/desktop/page/port.ts'
 import { windowKeys } from '@tesselwick/desktop/page/window-keys.ts'
@@ -20,6 +20,7 @@ const api = createApi({
   askSync,
   pathOfFile,
   filesAtHand,
+  dragIntoGuests,
   keys: globalThis,
   keepKeys: () => windowKeys().awaitAnswer(),
   hasLettersWaiting: (event) => windowKeys().waits(event),

@@ -18,6 +18,8 @@ export type PageServices = {
   pathOfFile: (file: File) => Promise<string | undefined>
   /** The files that the main process has handed to the page under a key. */
   filesAtHand?: (key: number) => readonly File[]
+  /** Lets the drag that is starting take these files into the web pages of the app's windows, too. */
+  dragIntoGuests?: (key: number) => void
   /** Where to listen for the window's keys. */
   keys?: KeyTarget
   /** Keeps the person's next keys until the main process has answered a chord. */
@@ -33,6 +35,7 @@ export function createApi({
   openPort,
   askSync,
   filesAtHand = () => [],
+  dragIntoGuests,
   pathOfFile,
   keepKeys,
   hasLettersWaiting,
@@ -142,6 +145,7 @@ export function createApi({
         else if (held.length) carrier.setData(type, `${String(data)}${URL.createObjectURL(held[0])}`)
       }
       for (const file of held) carrier.items.add(file)
+      dragIntoGuests?.(dragKey)
     },
     platform: text('platform') ?? '',
     ...(windowType !== undefined && { windowType }),

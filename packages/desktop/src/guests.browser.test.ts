@@ -11,6 +11,15 @@ import type { AppWindow } from './types/windows.ts'
 
 const FIELD = '<!doctype html><title>Site</title><input id="field" style="position:absolute;left:10px;top:10px">'
 
+/** A place for files, whose color says whether they are over it. The page's title says what it got. */
+const DROP_ZONE = `<!doctype html><title>Nothing</title><div id="zone" style="position:absolute;top:0;left:0;width:200px;height:50px">Drop photos</div><script>
+  const isOver = (is) => (event) => { event.preventDefault(); zone.className = is ? event.dataTransfer.types.join() : '' }
+  const take = async ({ files }) => { document.title = (await Promise.all(Array.from(files, async (file) => file.name + ':' + (await file.text().catch(() => 'folder'))))).join() }
+  Object.assign(zone, { ondragenter: isOver(true), ondragover: isOver(true), ondragleave: isOver(false) })
+  zone.ondrop = (event) => { isOver(false)(event); void take(event.dataTransfer) }
+  onchange = ({ target }) => void take(target)
+</script>`
+
 const PDF =
   '%PDF-1.4 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]>>endobj trailer<</Root 1 0 R>>'
 
@@ -29,6 +38,11 @@ beforeAll(async () => {
       response.end(
         `${FIELD}<iframe id="frame" style="position:absolute;top:60px;left:0" src="http://other.localhost:${site.port}/inner"></iframe>`,
       )
+    else if (url === '/drop')
+      response.end(
+        `${DROP_ZONE}<input id="file" type="file" multiple style="position:absolute;top:60px;left:0"><iframe style="position:absolute;top:100px;left:0;border:0" src="http://other.localhost:${site.port}/zone"></iframe>`,
+      )
+    else if (url === '/zone') response.end(DROP_ZONE)
     else if (url === '/buttons')
       response.end(
         `<button id="one" style="position:absolute;left:0;top:0;width:90px;height:40px" onclick="this.textContent = event.isTrusted + ' ' + event.detail">x</button>`,
@@ -1105,4 +1119,60 @@ test('a page in a guest cannot reach any procedure, file or socket, with or with
     const { result } = (await guest.command('Runtime.evaluate', { expression, awaitPromise: true })) as { result: { value: string } }
     expect([one, result.value]).toEqual([one, 'refused'])
   }
+})
+
+test('files that the person drags in the window arrive where the page takes them, and a page gets no others', async () => {
+  const { window, guest } = await makeGuest()
+  const frames = new Set<string>()
+  guest.onCommandEvent((_event, _params, frame) => frame && frames.add(frame))
+  await loaded(guest, `${site.address}/drop`)
+  const files = ['one.txt', 'two.txt'].map((name) => path.join(home.folder, name))
+  for (const file of files) await writeFile(file, path.basename(file, '.txt'))
+  const { session } = window as OwnWindow
+  const data = { items: [{ mimeType: 'text/plain', data: 'one.txt' }], dragOperationsMask: 1 }
+  const slot = (await window.run(`(({ x, y }) => [x, y])(slot.getBoundingClientRect())`)) as [number, number]
+  const drag = (type: 'dragEnter' | 'dragOver' | 'drop', y: number, x = 20) =>
+    session.send('Input.dispatchDragEvent', { type, x: slot[0] + x, y: slot[1] + y, data })
+  const inFrame = async (expression: string) => {
+    const { result } = (await guest.command('Runtime.evaluate', { expression }, [...frames][0])) as { result: { value: unknown } }
+    return result.value
+  }
+  const zone = () => valueOf(guest, 'zone.className')
+  const title = () => valueOf(guest, 'document.title')
+
+  await window.run(`void (slot.style = 'position:relative;width:600px')`)
+  await window.handFiles(7, files)
+  await window.run('dragIntoGuests(7)')
+  const colors = async () => [await zone(), await inFrame('zone.className')]
+  for (const [y, x, lit] of [
+    [20, 20, ['Files', '']],
+    [120, 20, ['', 'Files']],
+    [20, 20, ['Files', '']],
+    [20, 700, ['', '']],
+  ] as const)
+    // As with a real drag, the position comes again and again.
+    await vi.waitFor(async () => {
+      await drag('dragEnter', y, x)
+      expect(await colors()).toEqual(lit)
+    }, 5000)
+
+  for (const [y, read] of [
+    [20, title],
+    [70, title],
+    [120, () => inFrame('document.title')],
+  ] as const) {
+    await valueOf(guest, `document.title = 'Nothing'`)
+    await drag('dragEnter', y)
+    await drag('drop', y)
+    await vi.waitFor(async () => expect(await read()).toBe('one.txt:one,two.txt:two'))
+  }
+
+  // The drag is over, and what the page says by itself brings no files.
+  await window.run(`void dispatchEvent(new Event('dragend'))`)
+  await valueOf(guest, `document.title = 'Nothing'`)
+  await vi.waitFor(async () => expect(await window.run(`slot.childElementCount`)).toBe(1))
+  await drag('dragEnter', 20)
+  await drag('drop', 20)
+  await wait(200)
+  expect(await title()).not.toContain('one.txt:')
 })

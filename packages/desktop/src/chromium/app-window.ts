@@ -57,6 +57,8 @@ type WindowServices = {
 export type OwnWindow = AppWindow & {
   readonly targetId: string
   readonly session: Session
+  /** The paths that the page was last given under this key (`handFiles`). */
+  handedFiles(key: number): readonly string[]
   /** What the page is given at its next load. */
   link(): PageLink
   /** Whether a plain window's first page knows which window it is in. */
@@ -99,6 +101,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   let usedAt = Date.now()
   /** Where the page is being led: where the app wants, or to what the browser does by itself, for example for one of its own keys. */
   let leadingTo: 'wanted' | Protocol.Page.FrameStartedNavigatingEvent['navigationType'] | undefined
+  let handed: { key: number; files: readonly string[] } | undefined
   let isReloading = false
   let isWatched = false
   let hasLoaded = false
@@ -331,7 +334,9 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
       isReloading = true
       await session.send('Page.reload')
     },
+    handedFiles: (key) => (handed?.key === key ? handed.files : []),
     async handFiles(key, files) {
+      handed = { key, files }
       // The browser only gives files to a page through a file field.
       const { result } = await session.send('Runtime.evaluate', {
         expression: `Object.assign(document.createElement('input'), { type: 'file', multiple: true })`,

@@ -37,6 +37,10 @@ type ControlledFrame = HTMLElement & {
   mute?: (isMuted: boolean) => void
   /** Shows the window that another guest's page opened, once the main process is ready for it. */
   adopt?: () => void
+  /** While files of the app are dragged, the main process passes them on to the page. */
+  passFiles?: (isDragged: boolean) => void
+  /** The page has told whether it takes the files where they are now. */
+  welcomeFiles?: (isWelcome: boolean) => void
 }
 type FrameEvents = {
   audiostatechanged: { audible: boolean }
@@ -54,7 +58,7 @@ const opened = new Map<string, OpenedWindow>()
 let lastRequest = 0
 
 /**
- * Creates an element that shows a web page inside this window. The main process claims it under the same id and loads its first address.
+ * Creates an element that shows a web page inside this window. It belongs into a positioned element that it fills. The main process claims it under the same id and loads its first address.
  * Until then, nothing loads in it.
  */
 export function createGuestElement({ id, partition, opened: request }: GuestElementOptions): GuestElement {
@@ -65,6 +69,7 @@ export function createGuestElement({ id, partition, opened: request }: GuestElem
   const from = request === undefined ? undefined : opened.get(request)
   if (!from) frame.src = `${GUEST_ADDRESS}${encodeURIComponent(id)}/${encodeURIComponent(partition)}`
   listen(frame, id)
+  passFilesOn(frame, id)
   if (from && request !== undefined) {
     opened.delete(request)
     frame.adopt = () => from.attach(frame)
@@ -82,6 +87,45 @@ export function createGuestElement({ id, partition, opened: request }: GuestElem
 }
 
 const tell = (news: ElementNews) => void dispatchEvent(new CustomEvent(GUEST_NEWS, { detail: JSON.stringify(news) }))
+
+/**
+ * The browser itself would bring the page only the files' names as text. So something transparent takes the drag, and the main process repeats
+ * it in the page. Without pointer events on the guest instead, its frames of other sites would get nothing.
+ */
+function passFilesOn(frame: ControlledFrame, id: string) {
+  const cover = document.createElement('div')
+  // The browser overlooks elements that draw nothing.
+  Object.assign(cover.style, { position: 'absolute', inset: '0', background: '#00000001' })
+  let isWelcome = true
+  let last: { x: number; y: number } | undefined
+  frame.welcomeFiles = (next) => void (isWelcome = next)
+  frame.passFiles = (isDragged) => {
+    if (isDragged) frame.after(cover)
+    else cover.remove()
+  }
+  const over = (event: DragEvent) => {
+    if (!event.isTrusted) return
+    event.preventDefault()
+    event.stopPropagation()
+    const place = placeIn(frame, event)
+    // The page's answer comes later than the drop may, so it only counts while the pointer rests.
+    if (place.x !== last?.x || place.y !== last.y) isWelcome = true
+    last = place
+    if (event.dataTransfer) event.dataTransfer.dropEffect = isWelcome ? 'copy' : 'none'
+    tell({ kind: 'files', id, place, isDropped: event.type === 'drop' })
+  }
+  for (const name of ['dragenter', 'dragover', 'drop'] as const) cover.addEventListener(name, over)
+  cover.addEventListener('dragleave', () => tell({ kind: 'files', id }))
+  // If the row that was dragged is gone from the window, nothing else tells the end.
+  cover.addEventListener('pointermove', ({ buttons }) => buttons === 0 && cover.remove())
+}
+
+/** The position in the guest's own pixels. */
+function placeIn(frame: HTMLElement, { clientX, clientY }: MouseEvent) {
+  const { left, top, width } = frame.getBoundingClientRect()
+  const scale = width / frame.offsetWidth
+  return { x: (clientX - left) / scale, y: (clientY - top) / scale }
+}
 
 function listen(frame: ControlledFrame, id: string) {
   const on = <Name extends keyof FrameEvents>(name: Name, listener: (event: FrameEvents[Name] & Event) => void) =>
@@ -103,11 +147,9 @@ function listen(frame: ControlledFrame, id: string) {
   on('close', () => tell({ kind: 'closes', id }))
   // While other pages of the site start and keep it busy, the browser may send clicks on the page to the window instead.
   const passOn = (event: MouseEvent) => {
-    const { altKey, button, clientX, clientY, ctrlKey, detail: count, metaKey, shiftKey } = event
-    const { left, top, width } = frame.getBoundingClientRect()
-    const scale = width / frame.offsetWidth
+    const { altKey, button, ctrlKey, detail: count, metaKey, shiftKey } = event
     const modifiers = (altKey ? 1 : 0) | (ctrlKey ? 2 : 0) | (metaKey ? 4 : 0) | (shiftKey ? 8 : 0)
-    tell({ kind: 'click', id, x: (clientX - left) / scale, y: (clientY - top) / scale, button, count, modifiers })
+    tell({ kind: 'click', id, ...placeIn(frame, event), button, count, modifiers })
   }
   frame.addEventListener('click', passOn)
   frame.addEventListener('auxclick', passOn)

@@ -12,6 +12,9 @@ export const CHORD_LINE = 'tesselwick-chord '
  */
 export const KEYS_KEPT_MS = 30_000
 
+/** The person drags files that the main process handed to the page under this key (`handFiles`). Without a key, that drag is over. */
+export type DragNews = { kind: 'drag'; key?: number }
+
 /** News that only a guest's element receives. `id` is the guest's. */
 export type ElementNews = { id: string } & (
   | { kind: 'failed'; address: string; code: number; name: string; isMainFrame: boolean }
@@ -19,6 +22,8 @@ export type ElementNews = { id: string } & (
   | { kind: 'closes' }
   /** The person clicked on the page, but the browser sent the click to the window. The position is in the page's own pixels. */
   | { kind: 'click'; x: number; y: number; button: number; count: number; modifiers: number }
+  /** Files from one of the app's windows are dragged over the page. Without a position, they have left it. */
+  | { kind: 'files'; place?: { x: number; y: number }; isDropped?: boolean }
   /** The guest has the keyboard now. If `isTaken`, its page took it because of what an agent pressed there. */
   | { kind: 'keyboard'; id: string; isTaken: boolean }
   /** A line of the page's console that may be a chord. */
@@ -43,6 +48,8 @@ export type GuestPageNews =
   | EntryNews
   /** The page wants to stay, so the script has stopped its navigation. */
   | { kind: 'leaving'; address: string }
+  /** Files are dragged over the frame. Tells whether they could be dropped there. */
+  | { kind: 'files'; isWelcome: boolean }
   /** The person pressed a chord, and their next keys are kept. The page's console tells which chord it is, sooner or later than this. */
   | { kind: 'chord'; at: number }
   /**

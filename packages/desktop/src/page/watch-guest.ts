@@ -121,6 +121,7 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
     field.isContentEditable ||
     field instanceof HTMLTextAreaElement ||
     (field instanceof HTMLInputElement && !/^(?:checkbox|radio|range|color|file)$/.test(field.type))
+  const passive = { capture: true, passive: true }
   let hasTyped = false
   function noteEntry(field: HTMLElement, way: EntryNews['way']) {
     for (const each of unsent.add(field)) if (!each.isConnected) unsent.delete(each)
@@ -185,6 +186,22 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
   let collected: { form: EventTarget | null; at: number } | undefined
   addEventListener('formdata', ({ target, timeStamp }) => void (collected = { form: target, at: timeStamp }))
 
+  /** A file field takes files by itself. Everything else has to say so as they are dragged over it. */
+  function welcomesFiles({ dataTransfer, defaultPrevented }: DragEvent, [at]: EventTarget[]): boolean {
+    if (at instanceof HTMLInputElement && at.type === 'file' && !at.disabled) return true
+    return defaultPrevented && dataTransfer?.dropEffect !== 'none'
+  }
+  addEventListener(
+    'dragover',
+    (event) => {
+      if (!event.isTrusted || !event.dataTransfer?.types.includes('Files')) return
+      const path = event.composedPath()
+      // Wait until the page's own listeners have run.
+      setTimeout(() => tell({ kind: 'files', isWelcome: welcomesFiles(event, path) }))
+    },
+    passive,
+  )
+
   let toldAt = -Infinity
   /** Letters and turns of the wheel come in great numbers, so only one in 100 ms is reported. */
   function tellInput(input: 'key' | 'wheel', event: Event, more: { x: number; y: number } | KeyUse) {
@@ -211,7 +228,6 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
     setTimeout(() => event.defaultPrevented || tell({ kind: 'escape' }))
   }
   addEventListener('keydown', onKey, true)
-  const passive = { capture: true, passive: true }
   addEventListener(
     'mousedown',
     (event) => {

@@ -10,6 +10,7 @@ import type { Pipe, Session } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
 import { openToolsFor } from './developer-tools.ts'
 import { askElement, guestElementExpression, callElementMethod } from './guest-elements.ts'
+import { createGuestDrag } from './guest-drag.ts'
 import { createFind } from './guest-find.ts'
 import { movable, passThrough } from './guest-history.ts'
 import { createGuestInput } from './guest-input.ts'
@@ -46,7 +47,16 @@ function actsInPage(method: string, params: object): boolean {
 /** The quality of a picture that is scaled down afterwards. */
 const WHOLE_QUALITY = 90
 
-type GuestServices = { id: string; window: OwnWindow; pipe: Pipe; windows: WindowsRoom; files: LocalFiles; logger: Logger }
+type GuestServices = {
+  id: string
+  window: OwnWindow
+  pipe: Pipe
+  windows: WindowsRoom
+  files: LocalFiles
+  /** The app's files that the person is dragging at this moment. */
+  draggedFiles: () => readonly string[]
+  logger: Logger
+}
 export type OwnGuest = {
   guest: Guest
   hearElement(news: ElementNews): void
@@ -62,13 +72,14 @@ export type OwnGuest = {
   gone(): void
 }
 
-export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }: GuestServices): OwnGuest {
+export function createGuest(one: HeldGuest, { id, window, pipe, windows, files, draggedFiles }: GuestServices): OwnGuest {
   const { session, news, parts, targetId } = one
   const page = trackGuest(one)
   const leaving = createLeaving(one, page)
   one.mayGo = (frame) => leaving.mayGo(frame)
   one.maySendAgain = leaving.maySendAgain
   const inputs = createGuestInput(one, window)
+  const drag = createGuestDrag(one, window, id, draggedFiles)
   const find = createFind(one)
   const surface = createSurface(one, window, id)
   const focus = followFocus(one, window, windows, (hasFocus) => page.change({ hasFocus }))
@@ -185,6 +196,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     hearElement(said) {
       page.hearElement(said)
       if (said.kind === 'closes') news.publish('closes', undefined)
+      if (said.kind === 'files') drag.hearElement(said)
       if (said.kind === 'keyboard') void (said.isTaken ? takeBack(one, window) : personComes(one, window))
       if (said.kind === 'click') {
         const { x, y, button, count: clickCount, modifiers } = said
@@ -202,6 +214,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       else if (said.kind === 'chord') noteChord(one, window, said.at)
       else if (said.kind === 'stray') takeKey(one, window, said)
       else if (said.kind === 'focus' || said.kind === 'blur') focus.told(said.kind === 'focus')
+      else if (said.kind === 'files') drag.hearPage(part, said.isWelcome)
       else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)
       else if (said.kind === 'entry') leaving.hearEntry(said.way)
       else if (said.kind === 'leaving') leaving.calledOff(() => navigate(said.address)).catch(() => {}) // The page shows the error, or has closed.

@@ -4,7 +4,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import type { Protocol } from 'devtools-protocol'
 import { GUEST_ADDRESS } from '../../page/guest-address.ts'
-import { CHORD_LINE, type ElementNews } from '../../page/guest-news.ts'
+import { CHORD_LINE, type DragNews, type ElementNews } from '../../page/guest-news.ts'
 import type { Guest, GuestEvents, Guests } from '../../types/guests.ts'
 import type { PageEnd } from '../../types/health.ts'
 import type { FreshPage, OwnWindow } from '../app-window.ts'
@@ -49,6 +49,8 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
   /** Callers that wait for a guest, by window and id. */
   const claims = new Map<string, (one: HeldGuest) => void>()
   const keyOf = (window: OwnWindow, id: string) => `${window.id} ${id}`
+  /** Returns the files that the person is dragging out of one of the windows. */
+  let draggedFiles: (() => readonly string[]) | undefined
   let chords = BROWSER_CHORDS
   let unusedChords: string[] = []
   /** Pages can write into their consoles, too. Without this secret they can't fake a chord. */
@@ -64,8 +66,9 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     for (const [one, made] of own) if (one.targetId !== targetId) made.lostFocus()
   })
   windows.onGuestNews((window, text) => {
-    const news = JSON.parse(text) as ElementNews
-    if (news.kind === 'adopted') adopt(window, news)
+    const news = JSON.parse(text) as ElementNews | DragNews
+    if (news.kind === 'drag') follow(window, news)
+    else if (news.kind === 'adopted') adopt(window, news)
     else if (news.kind === 'permission') void permit(window, news)
     else if (news.kind === 'chord') hearChord(byId(window, news.id), news.line)
     else if (news.kind !== 'opens' || nameOpened(window, news)) ownOf(window, news.id)?.hearElement(news)
@@ -83,6 +86,14 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     const isWelcome = waiting.length - waiting.filter((each) => !each.request).length <= MOST_WAITING
     if (!isWelcome) callElementMethod(window, id, `settle(${JSON.stringify(request)}, false)`)
     return isWelcome
+  }
+  function follow(window: OwnWindow, { key }: DragNews) {
+    draggedFiles = key === undefined ? undefined : () => window.handedFiles(key)
+    for (const one of held.values()) if (one.guest) passFiles(one)
+  }
+  /** The guests of all windows take part, so that the person can drag files from one window to another. */
+  function passFiles({ id, window }: HeldGuest) {
+    if (window && id !== undefined) callElementMethod(window, id, `passFiles(${draggedFiles !== undefined})`)
   }
   function adopt(window: OwnWindow, { id, request }: ElementNews & { kind: 'adopted' }) {
     const one = Array.from(held.values()).find((each) => each.request === request && each.opener?.window === window)
@@ -117,9 +128,10 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     const { session, opener } = one
     // The guest's element, and those of the windows that it opens, have much to report.
     window.watch()
-    const made = createGuest(one, { id, window, pipe, windows, files, logger })
+    const made = createGuest(one, { id, window, pipe, windows, files, draggedFiles: () => draggedFiles?.() ?? [], logger })
     own.set(one, made)
     one.guest = made.guest
+    if (draggedFiles) passFiles(one)
     if (opener) {
       await show(one, id, window)
       return made.guest

@@ -1,9 +1,10 @@
 import { atom, getDefaultStore, useAtomValue } from 'jotai'
-import { useRef } from 'react'
+import { useLayoutEffect, useRef } from 'react'
 import { ActiveTabProvider } from '../../../kit/hooks/active-tab.ts'
+import { holdLine } from './held-line.ts'
 import { useLeftPlace } from './left-place.ts'
 
-type Shown = { tab: string; thing: string; hasNews?: boolean; isLate?: boolean; width?: number }
+type Shown = { tab: string; thing: string; hasNews?: boolean; isHeld?: boolean; isLate?: boolean; width?: number; zoom?: number }
 const shownAtom = atom<Shown>()
 const loadedAtom = atom(false)
 const store = getDefaultStore()
@@ -26,12 +27,13 @@ export function Places() {
   )
 }
 
-function Text({ hasNews = false, thing, width = 600 }: Shown) {
+function Text({ hasNews = false, isHeld = false, thing, width = 600, zoom = 1 }: Shown) {
   const root = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => (isHeld && root.current ? holdLine(root.current) : undefined), [isHeld])
   useLeftPlace({ hasNews, root, thing })
   return (
-    <div className="h-100 overflow-auto" data-text="" ref={root} style={{ width }}>
-      <div data-prose="">
+    <div className="h-100 overflow-auto" data-text="" ref={root} style={{ width, zoom }}>
+      <div className={isHeld ? '[&>p]:[content-visibility:auto] [&>p]:[contain-intrinsic-size:auto_1em]' : ''} data-prose="">
         {useAtomValue(loadedAtom) && Array.from({ length: 60 }, (_, index) => <p key={index}>{`${thing} ${index} `.repeat(30)}</p>)}
       </div>
     </div>

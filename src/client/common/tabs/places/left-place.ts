@@ -1,6 +1,7 @@
 import { createContext, useContext, useEffectEvent, useLayoutEffect, useMemo, type RefObject } from 'react'
 import { useTabId } from '../../../kit/hooks/active-tab.ts'
 import { useGroupTab } from '../group-tab.ts'
+import { ACTS } from './held-line.ts'
 import { captureTabView, restoreTabView, type TabView } from './tab-view.ts'
 
 /** Where the person was in one thing that a tab showed, such as a chat or a file. */
@@ -62,7 +63,7 @@ function goBack(root: Element, { scrolls }: TabView) {
     acted.abort()
   }
   const stop = restoreTabView(root, { focus: null, scrolls }, end)
-  for (const type of ['keydown', 'pointerdown', 'touchmove', 'wheel'])
+  for (const type of ACTS)
     root.addEventListener(
       type,
       () => {

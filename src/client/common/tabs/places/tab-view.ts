@@ -1,6 +1,7 @@
 import { RESTORED_EVENT } from '../../../kit/tools/restored-event.ts'
 import { ROW_WANTED_EVENT } from '../../../kit/tools/row-wanted-event.ts'
 import { isPersonWriting } from '../../../kit/keyboard-focus/person-writes.ts'
+import { heldLineOf } from './held-line.ts'
 import { scrolledIn } from './scrolled-elements.ts'
 
 /** How long to wait for a field to appear before giving up. After that, the person is busy elsewhere. */
@@ -112,6 +113,12 @@ export function restoreTabView(root: Element, view: TabView, onDone: () => void)
       if (!element || (row && !drawn)) return true
       if (!row && isScrolledByOthers(element, reached.get(element))) return false
       const text = part && partsFrom(element, drawn ?? undefined)[part.index]
+      const line = heldLineOf(element)
+      if (line && part && text) {
+        line.keep(text, part.top)
+        element.scrollLeft = left
+        return false
+      }
       const [held, heldTop] = part && text ? [text, part.top] : [drawn, row?.top ?? 0]
       const top = held ? Math.round(element.scrollTop + topIn(element, held) - heldTop) : kept
       const wasThere = Math.abs((reached.get(element) ?? -1) - top) < 1

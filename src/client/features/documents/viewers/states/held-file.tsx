@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, type ReactNode } from 'react'
 import { FILE_SCROLLER_ATTRIBUTE } from '../../../../common/files/open/scroll-open-file.ts'
+import { holdLine } from '../../../../common/tabs/places/held-line.ts'
 import { LeftPlaceContext, useLeftPlace } from '../../../../common/tabs/places/left-place.ts'
 import { leaveView, scrollPlaceOf, showLeftView } from './left-views.ts'
 import { HOLD_LIMIT_MS, WAITING } from './use-held-view.ts'
@@ -23,6 +24,7 @@ type HeldFileProps = {
 export function HeldFile({ children, isOff = false, thing }: HeldFileProps) {
   const rootRef = useRef<HTMLDivElement>(null)
   const holdRef = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => (isOff || !rootRef.current ? undefined : holdLine(rootRef.current)), [isOff])
   const place = useLeftPlace({ root: rootRef, thing: isOff ? undefined : thing })
   useLayoutEffect(() => {
     const root = rootRef.current

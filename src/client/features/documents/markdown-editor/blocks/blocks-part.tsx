@@ -12,10 +12,12 @@ import { BlockHandle } from './handle/block-handle.tsx'
 import { lineBelow } from './line-below.ts'
 import { drawnLineBreaks } from './line-breaks.ts'
 import { bareLineStarts } from './line-starts.ts'
+import { listNumbers } from './list-numbers.ts'
 import { trackPageRoom } from './placement.ts'
 import { SlashMenu } from './slash-menu/slash-menu.tsx'
 import { slashMenuPlugin } from './slash-menu/slash-menu-plugin.ts'
 import { tableKeys } from './tables/change-table.ts'
+import { clickBesideRow } from './tables/click-beside.ts'
 import { TableGrips } from './tables/table-grips.tsx'
 import { tableView } from './tables/table-view.ts'
 import { openTasks, taskItems, tightItems } from './task-items.ts'
@@ -49,6 +51,8 @@ export const blocksPart: EditorPart = {
         tableView,
         blockKeys,
         lineBelow,
+        listNumbers,
+        clickBesideRow,
         typedBlocks,
         slashMenuPlugin(host),
         tableKeys,

@@ -50,7 +50,8 @@ test('what is typed after adding a block stays, and a slash there still searches
   const { onDisk, page } = await write('Start\n')
   const add = async (below: string) => {
     await line(page, below).hover()
-    await page.getByRole('button', { name: 'Add a block below' }).click()
+    await page.getByRole('button', { name: 'Drag to move' }).click()
+    await menu(page, 'Add below').click()
     await page.locator('.md-slash-menu').waitFor()
   }
   await add('Start')

@@ -116,7 +116,10 @@ export function fadeOnLanding(root: HTMLElement): () => void {
   }
 }
 
-/** Sets a CSS variable on the column with the free width beside it, for content that may be wider than the text. */
+/**
+ * Sets CSS variables on the column: the free width beside it, for content that may be wider than the text, and the width of what stands beside
+ * the page, such as the outline, where a click still means the text.
+ */
 export function trackPageRoom(column: HTMLElement): () => void {
   const page = column.parentElement
   if (!page) return () => {}
@@ -124,6 +127,10 @@ export function trackPageRoom(column: HTMLElement): () => void {
     const { paddingLeft, paddingRight } = getComputedStyle(page)
     const inner = page.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
     column.style.setProperty('--page-room-end', `${Math.max(0, (inner - column.offsetWidth) / 2)}px`)
+    const scroller = scrollingAncestorOf(page)
+    if (!scroller) return
+    const rest = (scroller.getBoundingClientRect().left - page.getBoundingClientRect().right) / scaleOf(page) + scroller.clientWidth
+    column.style.setProperty('--page-beside', `${Math.max(0, Math.floor(rest))}px`)
   })
   observer.observe(page)
   observer.observe(column)

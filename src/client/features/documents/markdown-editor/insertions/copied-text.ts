@@ -6,6 +6,7 @@ import { formsAtOnce, prepareForms } from '../../../../common/markdown/copy/form
 import { hostPathOfHref } from '../../../../common/links/targets/open-target.ts'
 import { LINED_TABLE } from '../../../../kit/tools/clipboard-forms.ts'
 import type { EditorHost } from '../editor-part.ts'
+import { takeNotesAlong } from './footnotes.ts'
 
 /** What is copied of a document arrives as it reads: in plain fields without the marks of the file, and elsewhere with its pictures. */
 export function copiedText(ctx: Ctx, host: EditorHost) {
@@ -21,7 +22,7 @@ export function copiedText(ctx: Ctx, host: EditorHost) {
   }
   const textOfRow = ({ children }: Node) => children.map((cell) => textOf(cell.content).replace(/\s*\n\s*|\t/g, ' ')).join('\t')
   return {
-    clipboardSerializer: new CopySerializer(host),
+    clipboardSerializer: new CopySerializer(ctx, host),
     clipboardTextSerializer: ({ content }: Slice): string => textOf(content),
   }
 }
@@ -33,10 +34,12 @@ function loneTextblock({ childCount, firstChild }: Fragment): Node | undefined {
 
 /** Writes HTML that others can show. `readCopied` undoes it. */
 class CopySerializer extends DOMSerializer {
+  readonly #ctx: Ctx
   readonly #host: EditorHost
 
-  constructor(host: EditorHost) {
+  constructor(ctx: Ctx, host: EditorHost) {
     super({}, {})
+    this.#ctx = ctx
     this.#host = host
   }
 
@@ -48,6 +51,7 @@ class CopySerializer extends DOMSerializer {
       const address = this.#host.resolveSrc(written)
       if (address && address !== written) Object.assign(image, { src: address }).dataset.written = written
     }
+    takeNotesAlong(this.#ctx, copied)
     for (const task of copied.querySelectorAll<HTMLElement>('li[data-item-type="task"]')) {
       const box = Object.assign(document.createElement('span'), { textContent: task.dataset.checked === 'true' ? '☑ ' : '☐ ' })
       box.dataset.drawn = 'box'

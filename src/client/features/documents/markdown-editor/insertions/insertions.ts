@@ -6,6 +6,7 @@ import { keptPlaces } from '../kept-places.ts'
 import { copiedText, readCopied } from './copied-text.ts'
 import { dropPlace } from './drop-place.ts'
 import { followedAddresses } from './followed-addresses.ts'
+import { footnotes } from './footnotes.ts'
 import { imageTagsPlugin, imageView, imageWithWidth } from './image-node.ts'
 import { LinkBar } from './link-bar.tsx'
 import { continueLinkWhileTyping, linkToAnything } from './link-mark.ts'
@@ -45,6 +46,7 @@ export const insertions: EditorPart = {
           typedMarks,
           typedLinks,
           typedFootnotes,
+          footnotes,
           followedAddresses,
         ].flat(),
       )

@@ -1,6 +1,6 @@
 import { TextSelection } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
-import { GripVertical, Plus } from 'lucide-react'
+import { GripVertical } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { scrollingAncestorOf } from '../../../../../kit/hooks/use-near-viewport.ts'
@@ -17,15 +17,13 @@ import { blockAt, blockElementAt, firstLineOf } from './block-at.ts'
 import { BlockMenu, type BlockAct } from './block-menu.tsx'
 import { dragBlock } from './drag-block.ts'
 
-/** Only the marks themselves react. They stand at the far side of the margin, since a selection often begins left of the text. */
-const MARK = 'h-6 w-4 p-0'
-const MARK_WIDTH = 16
-const ROOM = 36
-/** The width left of the text for both buttons, and for the grip alone. */
-const BOTH_WIDTH = 2 * MARK_WIDTH + ROOM
-const GRIP_WIDTH = MARK_WIDTH + ROOM
+/**
+ * How far left of the text the grip begins. It is at the far side of the margin, since a click or a selection often begins just left of the
+ * text.
+ */
+const GRIP_DISTANCE = 52
 
-type Place = { left: number; top: number; isNarrow: boolean; pos: number }
+type Place = { left: number; top: number; pos: number }
 type OpenMenu = {
   /** The grip, or the first line of the caret's block. */
   anchor: HTMLElement | { getBoundingClientRect: () => DOMRect }
@@ -34,7 +32,10 @@ type OpenMenu = {
   target: BlockTarget
 }
 
-/** The buttons beside the block under the pointer. They add a block below, move the block by dragging, and open its menu. */
+/**
+ * The grip beside the block under the pointer. It moves the block by dragging, and opens its menu. It appears only as the pointer comes near, so
+ * a press on it that was meant for the text must change nothing.
+ */
 export function BlockHandle({ host, session }: DocumentPartProps) {
   const { root } = host
   const { view } = session
@@ -73,7 +74,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
       look()
     }
     const onKey = (event: KeyboardEvent) => {
-      // Hide the buttons while the person types.
+      // Hide the grip while the person types.
       forget()
       if (event.key !== '/' || !(event.ctrlKey || event.metaKey) || event.defaultPrevented) return
       event.preventDefault()
@@ -89,7 +90,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
       view.dom.removeEventListener('keydown', onKey)
     }
   }, [root, view])
-  // Changes by other programs may move the block beside the buttons.
+  // Changes by other programs may move the block beside the grip.
   useEffect(() => followEditor(view, look), [view])
 
   const act = (chosen: BlockAct) => {
@@ -121,22 +122,10 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
           onMouseDown={(event) => event.stopPropagation()}
           style={place && { left: place.left, top: place.top }}
         >
-          {!place?.isNarrow && (
-            <IconButton
-              className={MARK}
-              icon={Plus}
-              onClick={() => {
-                const target = shownTarget()
-                if (target) addBelow(view, target)
-              }}
-              tooltip="Add a block below"
-              variant="ghost-toolbar"
-            />
-          )}
           <IconButton
             aria-expanded={!!menu && !menu.isAtCaret}
             aria-haspopup="menu"
-            className={MARK}
+            className="h-6 w-4 p-0"
             icon={GripVertical}
             onClick={() => {
               const target = shownTarget()
@@ -176,10 +165,10 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
   )
 }
 
-/** Whether a point is over the text or the margin with the buttons. */
+/** Whether a point is over the text or the margin with the grip. */
 function isBeside(root: HTMLElement, { x }: { x: number }): boolean {
   const { left, right } = root.getBoundingClientRect()
-  return x >= left - BOTH_WIDTH * 1.5 * scaleOf(root) && x <= right
+  return x >= left - GRIP_DISTANCE * 2 * scaleOf(root) && x <= right
 }
 
 function placeOf(view: EditorView, root: HTMLElement, target: BlockTarget): Place | undefined {
@@ -189,10 +178,8 @@ function placeOf(view: EditorView, root: HTMLElement, target: BlockTarget): Plac
   const box = root.getBoundingClientRect()
   const text = view.dom.getBoundingClientRect().left + Number.parseFloat(getComputedStyle(view.dom).paddingLeft) * scale
   const room = (text - (scrollingAncestorOf(root) ?? root).getBoundingClientRect().left) / scale
-  const isNarrow = room < BOTH_WIDTH
   return {
-    isNarrow,
-    left: (text - box.left) / scale - Math.min(isNarrow ? GRIP_WIDTH : BOTH_WIDTH, room),
+    left: (text - box.left) / scale - Math.min(GRIP_DISTANCE, room),
     top: (firstLineOf(element, scale) - box.top) / scale - 12,
     pos: target.pos,
   }

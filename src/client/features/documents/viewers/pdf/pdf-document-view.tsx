@@ -3,7 +3,7 @@ import { type PageLayout, Scroller, useScroll } from '@embedpdf/plugin-scroll/re
 import { SelectionLayer, useSelectionCapability } from '@embedpdf/plugin-selection/react'
 import { Viewport } from '@embedpdf/plugin-viewport/react'
 import { ZoomGestureWrapper } from '@embedpdf/plugin-zoom/react'
-import { type KeyboardEvent, useCallback, useContext, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type PointerEvent, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react'
 import type { KeptReading } from '../../../../common/tabs/places/left-place.ts'
 import { RenderLayer } from '@embedpdf/plugin-render/react'
 import { SearchLayer } from '@embedpdf/plugin-search/react'
@@ -11,7 +11,7 @@ import { TilingLayer } from '@embedpdf/plugin-tiling/react'
 import { AppZoomContext } from '../../../../kit/hooks/use-app-zoom-style.ts'
 import { ThumbImg, ThumbnailsPane, type ThumbMeta } from '@embedpdf/plugin-thumbnail/react'
 import { useDocumentPermissions, useDocumentState, useRegistry } from '@embedpdf/core/react'
-import { restorePosition, stripPdfUnwantedMarkers, transformSize } from '@embedpdf/models'
+import { type Position, restorePosition, stripPdfUnwantedMarkers, transformSize } from '@embedpdf/models'
 import { commandKeyHeld } from '../../../../../shared/os-conventions.ts'
 import { useCopyShortcut } from '../../../../kit/hooks/use-copy-shortcut.ts'
 import { toast } from '../../../../kit/ui/toast/index.ts'
@@ -19,6 +19,7 @@ import { ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer
 import { ViewerZoomControl } from '../../../../common/pictures/zoom-controls.tsx'
 import { PdfFind } from './pdf-find.tsx'
 import { pointInLine } from './point-in-line.ts'
+import { lettersBetween, placeAt, type TextPlace } from './text-place.ts'
 import { useReadingPlace, type ReadingPlace } from './use-reading-place.ts'
 import { ACTIVE_MATCH_COLOR, MATCH_COLOR } from '../../../../kit/find/find-highlights.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
@@ -72,6 +73,7 @@ export function PdfDocumentView({ documentId, isRailOpen, onRailToggle, place }:
     selection?.setSelection({ start: { page: 0, index: 0 }, end }, documentId)
   }
   usePdfComments({ documentId, isBack, pages })
+  const textDrag = useTextDrag(documentId)
   return (
     <div className="flex size-full flex-col">
       <ViewerToolbar>
@@ -103,7 +105,10 @@ export function PdfDocumentView({ documentId, isRailOpen, onRailToggle, place }:
             <GlobalPointerProvider documentId={documentId}>
               <Viewport documentId={documentId} tabIndex={0}>
                 <ZoomGestureWrapper documentId={documentId}>
-                  <Scroller documentId={documentId} renderPage={(page) => <PdfPage documentId={documentId} page={page} />} />
+                  <Scroller
+                    documentId={documentId}
+                    renderPage={(page) => <PdfPage documentId={documentId} page={page} textDrag={textDrag} />}
+                  />
                 </ZoomGestureWrapper>
               </Viewport>
             </GlobalPointerProvider>
@@ -114,19 +119,22 @@ export function PdfDocumentView({ documentId, isRailOpen, onRailToggle, place }:
   )
 }
 
-type PdfPageProps = { documentId: string; page: Pick<PageLayout, 'height' | 'pageIndex' | 'width'> }
+type PdfPageProps = { documentId: string; page: Pick<PageLayout, 'height' | 'pageIndex' | 'width'>; textDrag: TextDrag }
 
 const SELECTION = { background: 'var(--selection)' }
 
 /** One page: its picture, sharper tiles over it when it is enlarged, and the marks of search results and of the selection. */
-function PdfPage({ documentId, page: { height, pageIndex, width } }: PdfPageProps) {
+function PdfPage({ documentId, page: { height, pageIndex, width }, textDrag }: PdfPageProps) {
   const convertEventToPoint = usePointInLine(documentId, pageIndex)
+  const pointIn = (event: PointerEvent<HTMLElement>) => convertEventToPoint(event, event.currentTarget)
   return (
     <div className="bg-white shadow-sm dark:brightness-[0.88]" data-pdf-page-index={pageIndex} style={{ height, width }}>
       <PagePointerProvider
         className="relative"
         convertEventToPoint={convertEventToPoint}
         documentId={documentId}
+        onPointerDown={(event) => textDrag.begin(pageIndex, pointIn(event))}
+        onPointerMove={(event) => event.buttons && textDrag.extend(pageIndex, pointIn(event))}
         pageIndex={pageIndex}
         style={{ height, width }}
       >
@@ -138,6 +146,34 @@ function PdfPage({ documentId, page: { height, pageIndex, width } }: PdfPageProp
       </PagePointerProvider>
     </div>
   )
+}
+
+type TextDrag = Record<'begin' | 'extend', (page: number, point: Position) => void>
+
+/**
+ * Selects text between the places where the pointer was pressed and is now. The framework decides when a drag has begun, but would select
+ * every letter that the pointer touches. It hears of each event first, so its own selection is never drawn.
+ */
+function useTextDrag(documentId: string): TextDrag {
+  const { provides: selection } = useSelectionCapability()
+  const drag = useRef<{ from?: TextPlace; hasBegun: boolean }>({ hasBegun: false })
+  return useMemo(() => {
+    const place = (page: number, point: Position) => {
+      const geometry = selection?.getState(documentId).geometry[page]
+      return geometry && placeAt(page, geometry, point)
+    }
+    return {
+      begin: (page, point) => (drag.current = { from: place(page, point), hasBegun: false }),
+      extend(page, point) {
+        const state = selection?.getState(documentId)
+        if (!state) return
+        drag.current.hasBegun ||= state.selecting
+        const { from, hasBegun } = drag.current
+        const to = place(page, point)
+        if (from && hasBegun && to) selection?.setSelection(lettersBetween(state.geometry, from, to), documentId)
+      },
+    }
+  }, [documentId, selection])
 }
 
 /** Where on a page the pointer is, for selecting its text. */

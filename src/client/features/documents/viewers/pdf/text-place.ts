@@ -1,0 +1,39 @@
+import type { PdfPageGeometry, Position } from '@embedpdf/models'
+import { glyphAt, type SelectionRangeX } from '@embedpdf/plugin-selection'
+
+/** A place between two letters of a document: before the letter with this index. */
+export type TextPlace = { page: number; index: number }
+
+/** The place between two letters that is nearest to a point on a page. */
+export function placeAt(page: number, geometry: PdfPageGeometry, point: Position): TextPlace | undefined {
+  const index = glyphAt(geometry, point)
+  const run = geometry.runs.find(({ charStart, glyphs }) => index >= charStart && index < charStart + glyphs.length)
+  const letter = run?.glyphs[index - run.charStart]
+  if (!letter) return undefined
+  const isLeftward = run.glyphs.at(-1)!.x < run.glyphs[0]!.x
+  const isAfter = point.x > letter.x + letter.width / 2 !== isLeftward
+  return { page, index: isAfter ? index + 1 : index }
+}
+
+/** The letters between two places, in either order, without the line breaks at their ends. The framework counts both ends in. */
+export function lettersBetween(
+  geometry: Readonly<Record<number, PdfPageGeometry>>,
+  one: TextPlace,
+  other: TextPlace,
+): SelectionRangeX | null {
+  const [from, to] = isBefore(other, one) ? [other, one] : [one, other]
+  const first = lettersOf(geometry[from.page]).find((index) => index >= from.index)
+  const last = lettersOf(geometry[to.page]).findLast((index) => index < to.index)
+  const start = first === undefined ? { page: from.page + 1, index: 0 } : { page: from.page, index: first }
+  // The framework shortens this to the last letter of the page.
+  const end = last === undefined ? { page: to.page - 1, index: Number.MAX_SAFE_INTEGER } : { page: to.page, index: last }
+  return isBefore(end, start) ? null : { start, end }
+}
+
+const isBefore = (one: TextPlace, other: TextPlace) => one.page < other.page || (one.page === other.page && one.index < other.index)
+
+/** What the framework notes of a line break, which has no place on the page. */
+const UNSEEN = 2
+
+const lettersOf = (page: PdfPageGeometry | undefined) =>
+  (page?.runs ?? []).flatMap(({ charStart, glyphs }) => glyphs.flatMap(({ flags }, index) => (flags === UNSEEN ? [] : [charStart + index])))

@@ -17,7 +17,8 @@ export function usePageContextMenu(
     if (event.defaultPrevented) return
     // Never show the browser's menu, because some of its commands would break the window.
     event.preventDefault()
-    const under = parametersOf(event.target)
+    // A viewer that hands a right click on names what was clicked in this way.
+    const under = parametersOf(event.relatedTarget ?? event.target)
     const spelling = under.isEditable ? await spellingUnder() : undefined
     const rows = contextMenuRows(under, { opensLinks: openPage !== undefined, isDeveloperMode, spelling: spelling?.groups })
     if (!rows.length) return
@@ -67,7 +68,10 @@ function parametersOf(target: EventTarget | null): ContextMenuParameters {
   const element = target instanceof Element ? target : undefined
   const media = element?.closest('img,video,audio')
   const field = element?.closest<HTMLInputElement>(FIELD)
-  const written = field ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0) : getSelection()?.toString()
+  const selection = getSelection()
+  // Beside a picture, words that are selected elsewhere aren't meant.
+  const isMeant = !media || selection?.containsNode(media, true)
+  const written = field ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0) : isMeant && selection?.toString()
   // An address within the window itself isn't a link to copy or open.
   const linkURL = element?.closest<HTMLAnchorElement>('a[href]')?.href ?? ''
   return {
@@ -77,7 +81,7 @@ function parametersOf(target: EventTarget | null): ContextMenuParameters {
     isEditable: field
       ? !field.readOnly && !field.disabled
       : (element?.closest<HTMLElement>('[contenteditable]')?.isContentEditable ?? false),
-    selectionText: written ?? '',
+    selectionText: written || '',
     canCopy: element?.dispatchEvent(new Event('beforecopy', { bubbles: true, cancelable: true })) === false,
   }
 }

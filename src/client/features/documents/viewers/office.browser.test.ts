@@ -56,6 +56,30 @@ test('a Word file can be read, searched and enlarged, and its next version opens
   expect((await leaf.boundingBox())!.x).toBeGreaterThanOrEqual((await scroller.boundingBox())!.x)
 })
 
+test('a table of a Word file is copied with tabs between its cells, each in its column, and a triple click selects a paragraph', async () => {
+  const { open, page } = await openDocuments()
+  const row = (...cells: string[]) => `<w:tr>${cells.map((cell) => `<w:tc>${wordParagraph(cell)}</w:tc>`).join('')}</w:tr>`
+  const long = 'Thank you for your order of twelve chairs. '.repeat(5).trim()
+  await open('docx', await wordFile(`${wordParagraph(long)}<w:tbl>${row('Chair', '12', '1,440')}${row('Table', '2', '980')}</w:tbl>`))
+  await page.getByText('1,440').first().waitFor()
+  const copiedFrom = async (first: string, last: string) => {
+    const [from, to] = await Promise.all(
+      [first, last].map(async (text) => (await page.locator('.layout-run').getByText(text, { exact: true }).boundingBox())!),
+    )
+    await page.mouse.click(5, 500)
+    await page.mouse.move(from!.x + 1, from!.y + from!.height / 2)
+    await page.mouse.down()
+    await page.mouse.move(to!.x + to!.width - 1, to!.y + to!.height / 2, { steps: 4 })
+    await page.mouse.up()
+    return copied(page)
+  }
+  expect(await copiedFrom('Chair', '980')).toBe('Chair\t12\t1,440\nTable\t2\t980')
+  expect(await copiedFrom('12', '2')).toBe('\t12\t1,440\nTable\t2')
+  expect(await copiedFrom('12', '1,440')).toBe('12\t1,440')
+  await page.locator('.layout-run').first().click({ clickCount: 3 })
+  expect(await copied(page)).toBe(long)
+})
+
 test('in an enlarged window, too, the next version of a Word file opens at the same place', async () => {
   const { open, page } = await openDocuments()
   await page.evaluate(() => (document.body.style.zoom = '2'))

@@ -1,12 +1,11 @@
 import type { EditorView } from 'prosemirror-view'
 import { useEffect, useEffectEvent } from 'react'
+import { setForms } from '../../../../kit/tools/clipboard-forms.ts'
 import { copiedHtml } from './copied-html.ts'
+import { cellsBefore, copiedText } from './copied-text.ts'
 
 /** Matches a piece of the document's main text on a page. Headers and footers count their positions separately. */
 const TEXT = '.layout-page-content .layout-run[data-pm-start]'
-
-/** The plain text for nodes that aren't letters. */
-const WRITTEN: Readonly<Record<string, string | undefined>> = { hardBreak: '\n', tab: '\t' }
 
 type End = { node: Node; place: number }
 
@@ -44,20 +43,32 @@ export function usePageText(host: HTMLElement | null, viewOf: () => EditorView |
       const to = ends.to?.place ?? (after ? Number(after.dataset.pmStart) : doc.content.size)
       if (from >= to) return
       const { dom } = view.serializeForClipboard(doc.slice(from, to))
-      event.clipboardData.setData(
-        'text/plain',
-        doc.textBetween(from, to, '\n', ({ type }) => WRITTEN[type.name] ?? ''),
-      )
-      event.clipboardData.setData('text/html', copiedHtml(dom))
+      dom.querySelector('tr')?.prepend(...Array.from({ length: cellsBefore(doc, from, to) }, () => document.createElement('td')))
+      setForms(event.clipboardData, { html: copiedHtml(dom), text: copiedText(doc, from, to) })
       event.preventDefault()
     }
     const handMenuOn = (event: MouseEvent) => {
       event.preventDefault()
       event.stopPropagation()
-      host.parentElement?.dispatchEvent(new MouseEvent('contextmenu', event))
+      // The window's menu is about what is under the pointer.
+      const { bubbles, button, cancelable, clientX, clientY, target } = event
+      host.parentElement?.dispatchEvent(
+        new MouseEvent('contextmenu', { bubbles, button, cancelable, clientX, clientY, relatedTarget: target }),
+      )
+    }
+    // To the browser, each line is a paragraph.
+    const selectParagraph = (event: MouseEvent) => {
+      if (event.detail !== 3 || event.button !== 0 || !(event.target instanceof Element)) return
+      const id = event.target.closest<HTMLElement>('[data-para-id]')?.dataset['paraId']
+      const texts = id ? host.querySelectorAll(`[data-para-id="${CSS.escape(id)}"] .layout-run[data-pm-start]`) : []
+      const [first, last] = [texts[0], texts[texts.length - 1]]
+      if (!first || !last) return
+      event.preventDefault()
+      getSelection()?.setBaseAndExtent(first, 0, last, last.childNodes.length)
     }
     document.addEventListener('selectionchange', note, { signal })
     document.addEventListener('copy', copy, { signal })
+    host.addEventListener('mousedown', selectParagraph, { capture: true, signal })
     host.addEventListener('contextmenu', handMenuOn, { capture: true, signal })
     return () => left.abort()
   }, [host])

@@ -1,4 +1,6 @@
 import { useCallback, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { letterOf } from '../../../../../shared/accelerators.ts'
+import { commandKeyHeld, isMacOS } from '../../../../../shared/os-conventions.ts'
 import { useOpenInApp } from '../../open-elsewhere/use-open-in-app.ts'
 import { ReadOnlyNote } from './editor-notes.tsx'
 import { ShownOnlyContext } from './shown-only-context.ts'
@@ -26,10 +28,16 @@ export function ShownOnly({ children, hostPath }: { children: ReactNode; hostPat
   )
 }
 
-function isTyping({ altKey, ctrlKey, currentTarget, key, metaKey, target }: KeyboardEvent): boolean {
+/** Bold, italic, underlined, pasting, cutting and undoing. On a Mac, the I shows the file's information. */
+const editingLetters = () => (isMacOS() ? 'buvxz' : 'biuvxz')
+
+function isTyping(event: KeyboardEvent): boolean {
+  const { altKey, ctrlKey, currentTarget, key, metaKey, target } = event
   // The menus of the document's controls lie elsewhere in the page.
   const isInDocument = target instanceof Element && currentTarget.contains(target) && !target.closest('button, input, textarea')
-  return isInDocument && !altKey && !ctrlKey && !metaKey && (key === 'Backspace' || key === 'Delete' || key.length === 1)
+  if (!isInDocument || altKey) return false
+  if (ctrlKey || metaKey) return commandKeyHeld(event) && !event.shiftKey && editingLetters().includes(letterOf(event))
+  return key === 'Backspace' || key === 'Delete' || key.length === 1
 }
 
 function EditedElsewhere({ hostPath }: { hostPath: string }) {

@@ -2,10 +2,12 @@ type Page = {
   /** The look of an annotation that covers each page, such as a filled-in field. */
   over?: { kind: 'Square' | 'Widget'; drawing: string }
   size?: string
+  /** By how many degrees each page is turned when it is shown. */
+  turn?: number
 }
 
 /** A document with one line on each page, in a font that isn't embedded. */
-export function pdfOf(lines: readonly string[], { over, size = '600 800' }: Page = {}): string {
+export function pdfOf(lines: readonly string[], { over, size = '600 800', turn = 0 }: Page = {}): string {
   const streams = lines.map((line) => `BT /F 24 Tf 40 700 Td (${line}) Tj ET`)
   const overPlace = 4 + lines.length * 2
   const objects = [
@@ -13,7 +15,7 @@ export function pdfOf(lines: readonly string[], { over, size = '600 800' }: Page
     `<< /Type /Pages /Count ${lines.length} /Kids [${lines.map((_, index) => `${4 + index * 2} 0 R`).join(' ')}] >>`,
     '<< /Type /Font /Subtype /TrueType /BaseFont /SomeMissingFont /Encoding /WinAnsiEncoding >>',
     ...streams.flatMap((stream, index) => [
-      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 ${size}] /Resources << /Font << /F 3 0 R >> >> /Contents ${5 + index * 2} 0 R${over ? ` /Annots [${overPlace} 0 R]` : ''} >>`,
+      `<< /Type /Page /Parent 2 0 R /Rotate ${turn} /MediaBox [0 0 ${size}] /Resources << /Font << /F 3 0 R >> >> /Contents ${5 + index * 2} 0 R${over ? ` /Annots [${overPlace} 0 R]` : ''} >>`,
       `<< /Length ${stream.length} >>\nstream\n${stream}\nendstream`,
     ]),
     ...(over

@@ -92,6 +92,27 @@ test.each(['Square', 'Widget'] as const)('a %s that lies over a page, as notes a
   await expect.poll(colorAtFoot).toEqual([255, 0, 0, 255])
 })
 
+test('a page that lies on its side in the file is shown as the file says', async () => {
+  const page = await openScene(import.meta.url, 'Pdfs')
+  // At the top of the file's page, which is on the right once it is turned.
+  const file = pdfOf(['Name:'], { over: { kind: 'Square', drawing: '1 0 0 rg 0 400 600 400 re f' }, turn: 90 })
+  await page.evaluate(
+    (url) => (window as unknown as { openPdf(url: string): void }).openPdf(url),
+    `data:application/pdf;base64,${btoa(file)}`,
+  )
+  const drawn = () =>
+    page.evaluate(() => {
+      const image = document.querySelector<HTMLImageElement>('[data-pdf-page-index="0"] img')
+      if (!image?.naturalWidth) return undefined
+      const { height, width } = image.getBoundingClientRect()
+      const context = new OffscreenCanvas(2, 1).getContext('2d')!
+      context.drawImage(image, 0, 0, 2, 1)
+      const isRed = (x: number) => context.getImageData(x, 0, 1, 1).data[1]! < 128
+      return { isRed: [isRed(0), isRed(1)], shape: (width / height).toFixed(2) }
+    })
+  await expect.poll(drawn).toEqual({ isRed: [false, true], shape: '1.33' })
+})
+
 test('a PDF that forbids copying says so', async () => {
   const page = await openScene(import.meta.url, 'Pdfs')
   await page.evaluate(

@@ -52,6 +52,18 @@ test('a folder inside another one that is searched too is looked through once, a
   expect((await find('lease', { folders })).paths).toEqual(['Documents/Letters/Lease.pdf', 'Lease.pdf'])
 })
 
+test('of a whole disk, the person’s own files come first, and other people’s homes stay out unless they are asked for', async () => {
+  const { at, services } = createTree(['homes/anna/Offer of Keller.pdf', 'homes/ben/Keller.pdf', 'work/Keller.pdf'])
+  const found = async (folder: string) => {
+    let last: FoundNames | undefined
+    const asked = { each: 'file' as const, folders: [folder], hidden: false, ownOnly: true, words: 'keller' }
+    for await (const one of findNames(asked, { ...services, home: at('homes/anna') }, { disk: services.disk })) last = one
+    return last?.paths
+  }
+  expect(await found(at())).toEqual([at('homes/anna/Offer of Keller.pdf'), at('work/Keller.pdf')])
+  expect(await found(at('homes/ben'))).toEqual([at('homes/ben/Keller.pdf')])
+})
+
 test('nobody waits for a search whose words have changed', async () => {
   const { home, services } = createTree(['a.txt'])
   const stop = new AbortController()

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { joinHostPath } from '../../../src/shared/host-path.ts'
+import { folderOf, joinHostPath, nameOfPath } from '../../../src/shared/host-path.ts'
 import type { NameFit } from '../../../src/shared/name-search.ts'
 import { createDisk, type Disk } from '../disk/disk.ts'
 import type { NamesPlace } from '../disk/name-walk.ts'
@@ -16,12 +16,12 @@ export const NamesWantedSchema = z.object({
   each: z.enum(['file', 'folder']),
   /** Whether hidden files count, too. */
   hidden: z.boolean(),
-  /** Whether to leave out what belongs to the system. Only for a search of the person's own files on all disks. */
+  /** Whether to leave out what belongs to the system and to other people. Only for a search of the person's own files on all disks. */
   ownOnly: z.boolean(),
 })
 
 export type FoundNames = {
-  /** The best first. Among equals, the one closest to the folders that were asked for. */
+  /** The person's own first, and of these the best. Among equals, the one closest to the folders that were asked for. */
   paths: string[]
   /** Whether everything was looked through. */
   isWhole: boolean
@@ -39,6 +39,11 @@ const OF_SYSTEM: Partial<Record<NodeJS.Platform, readonly string[]>> = {
   linux: ['/bin', '/boot', '/etc', '/lib', '/lib32', '/lib64', '/libx32', '/nix', '/sbin', '/snap', '/tmp', '/usr', '/var'],
   win32: ['C:\\Windows', 'C:\\Program Files', 'C:\\Program Files (x86)', 'C:\\ProgramData'],
 }
+
+/** Where other people have their homes, if they aren't beside the person's own. */
+const HOMES: Partial<Record<NodeJS.Platform, readonly string[]>> = { darwin: ['/Users'], linux: ['/home', '/root'], win32: ['C:\\Users'] }
+/** What people share is in a folder beside their homes. */
+const SHARED: Partial<Record<NodeJS.Platform, string>> = { darwin: 'Shared', win32: 'Public' }
 
 /**
  * The disk process that searches keeps the names that it has read, so that each further letter finds at once. It ends soon after the last
@@ -58,14 +63,20 @@ export async function* findNames(
   const rule = viewRule()
   const roots = await Promise.all(folders.map((folder) => followedPath(folder, services)))
   const asked = foldersAskedAbout(home, platform)
+  const homes = nameOfPath(folderOf(home)) ? [folderOf(home), ...(HOMES[platform] ?? [])] : (HOMES[platform] ?? [])
+  /** The folders around the person's home, such as a whole disk. */
+  const around = ownOnly ? roots.filter((root) => root !== home && isAtOrIn(root, home, platform)) : []
+  const own = around.length ? [home, ...(SHARED[platform] ? [joinHostPath(folderOf(home), SHARED[platform])] : [])] : []
+  const nearer = [...roots.filter((root) => !around.includes(root)), ...own]
+  const isFar = (at: string) => around.length > 0 && !nearer.some((root) => isAtOrIn(root, at, platform))
   const where = {
-    folders: roots.filter((root) => !asked.some((folder) => isAtOrIn(folder, root, platform))),
+    folders: Array.from(new Set([...roots, ...own])).filter((root) => !asked.some((folder) => isAtOrIn(folder, root, platform))),
     hidden,
     passedOver: [
       ...asked,
       ...NOT_ON_DISK,
       ...(platform === 'darwin' ? [joinHostPath(home, 'Library')] : []),
-      ...(ownOnly ? (OF_SYSTEM[platform] ?? []) : []),
+      ...(ownOnly ? [...(OF_SYSTEM[platform] ?? []), ...homes] : []),
     ],
   }
   const most = MOST[each]
@@ -81,7 +92,7 @@ export async function* findNames(
     const fits = new Map(best)
     for (const { fit, path } of answer.found) if (!isRefusedByName(path, rule, platform)) fits.set(path, fit)
     best = Array.from(fits)
-      .toSorted(([, one], [, other]) => one - other)
+      .toSorted(([at, one], [otherAt, other]) => Number(isFar(at)) - Number(isFar(otherAt)) || one - other)
       .slice(0, most + 1)
     const hasMore = best.length > most
     // Any folder is as good as another, so the rest needn't be looked through.

@@ -24,6 +24,8 @@ export type UndoneReply = {
   restored: string[]
   /** The names of new files, which are now in the trash. */
   trashed: string[]
+  /** The names of new folders that were empty, and are nowhere now. */
+  removed?: string[]
   /** Files that couldn't be undone, and why. */
   refused: { name: string; reason: string }[]
 }
@@ -54,10 +56,12 @@ export async function carryOut(chat: OpenChat, { back, reply, settled, undone }:
       const all = things.map((thing) => thing.made)
       for (const each of all) made.delete(each)
       try {
-        await trashMade(chat, things[0])
+        const isInTrash = await trashMade(chat, things)
         trashed.push(things[0].place)
         for (const each of all) settled.add(each)
-        undone.trashed.push(...all.map(({ file }) => path.basename(file)))
+        const names = all.map(({ file }) => path.basename(file))
+        if (isInTrash) undone.trashed.push(...names)
+        else (undone.removed ??= []).push(...names)
       } catch (error) {
         refuse(all, error)
       }

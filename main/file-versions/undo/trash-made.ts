@@ -36,24 +36,33 @@ export async function wholeOnes(things: readonly MadeThing[]): Promise<MadeThing
   return Array.from(groups.values())
 }
 
-export async function trashMade(chat: OpenChat, { made: { id, isFolder, thing }, place }: MadeThing): Promise<void> {
+/** Takes a whole group away. Returns whether there was anything to keep in the trash: empty folders are only removed. */
+export async function trashMade(chat: OpenChat, [outermost, ...inner]: readonly MadeThing[]): Promise<boolean> {
   const { trashItem } = getWorkspaceConfig()
-  await atChanged(chat, place, async (held) => {
+  const { made, place } = outermost
+  // Folders in an empty folder may be all that is in it.
+  if (inner.every((thing) => thing.made.isFolder))
+    for (const thing of inner.toReversed())
+      await atChanged(chat, thing.place, async ({ at }) => idIn(lstatSync(at, { bigint: true })) === thing.made.id && isRemoved(at)).catch(
+        () => false, // What can't be removed by itself goes to the trash with the folder around it.
+      )
+  return atChanged(chat, place, async (held) => {
     const { at } = held
     const now = lstatSync(at, { bigint: true })
     // Somebody may have saved it at this moment. A further name of a file changes with that.
-    const isSaved = !isFolder && now.nlink === 1n && now.mtimeNs !== thing?.stats?.mtimeNs
-    if (idIn(now) !== id || isSaved) throw new RestoreRefusal(`${WHY_IT_STAYS.changed}.`)
-    const isEmpty =
-      isFolder &&
-      (await rmdir(at).then(
-        () => true,
-        () => false,
-      ))
-    if (isEmpty) return
+    const isSaved = !made.isFolder && now.nlink === 1n && now.mtimeNs !== made.thing?.stats?.mtimeNs
+    if (idIn(now) !== made.id || isSaved) throw new RestoreRefusal(`${WHY_IT_STAYS.changed}.`)
+    if (made.isFolder && (await isRemoved(at))) return false
     if (!trashItem) throw new RestoreRefusal('There is no trash on this computer.')
     await trashItem(held).catch((error: unknown) => {
       throw new RestoreRefusal('It can’t be moved to the Trash, so it stays where it is.', { cause: error })
     })
+    return true
   })
 }
+
+const isRemoved = (folder: Parameters<typeof rmdir>[0]) =>
+  rmdir(folder).then(
+    () => true,
+    () => false, // Something is in it.
+  )

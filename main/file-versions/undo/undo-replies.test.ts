@@ -310,6 +310,14 @@ test('a folder that the turn created stays if the person put something into it',
   expect(programs.trashed()).toEqual(expect.arrayContaining(['out/2.txt', 'out/in']))
 })
 
+test('folders into which an agent had sorted files are removed, and nobody hears that they went to the trash', async () => {
+  put({ 'a.txt': '1', 'b.txt': '2' })
+  const reply = await programs.turn('mkdir -p Notes/2026 Letters && mv a.txt Notes/2026 && mv b.txt Letters')
+  const { removed, restored, trashed } = await reply.undo()
+  expect([removed?.toSorted(), restored.toSorted(), trashed]).toEqual([['2026', 'Letters', 'Notes'], ['a.txt', 'b.txt'], []])
+  expect([all(), programs.trashed()]).toEqual([{ 'a.txt': '1', 'b.txt': '2' }, []])
+})
+
 test.runIf(process.platform === 'linux')(
   'if a program replaces the folder with a link, nothing from the link’s target goes to the trash',
   async () => {

@@ -52,7 +52,7 @@ export function countedThings(back: readonly GoesBack[]): string {
   return `${formatNumber(back.length)} ${things}${back.length === 1 ? '' : 's'}`
 }
 
-type Undone = { refused: { name: string; reason: string }[]; restored: string[]; trashed: string[] }
+type Undone = { refused: { name: string; reason: string }[]; removed?: string[]; restored: string[]; trashed: string[] }
 
 /** Undoes the changes of several replies, one after the other. A failure doesn't stop the rest. If all fail, throws the first error. */
 export async function undoEach<Reply extends Replied>(
@@ -63,9 +63,10 @@ export async function undoEach<Reply extends Replied>(
   const failures: unknown[] = []
   for (const reply of replies) {
     try {
-      const { refused, restored, trashed } = await undo(reply)
+      const { refused, removed, restored, trashed } = await undo(reply)
       all.refused.push(...refused)
       all.trashed.push(...trashed)
+      if (removed) all.removed = [...(all.removed ?? []), ...removed]
       // Several replies may have changed the same file, which is then restored step by step.
       all.restored.push(...restored.filter((name) => !all.restored.includes(name)))
     } catch (cause) {

@@ -98,7 +98,7 @@ function Confirmation({ chatId, files, onDone, readAt, replies }: ConfirmationPr
     setUndoing(false)
     if (!undone) return
     onDone()
-    const { refused, restored, trashed } = undone
+    const { refused, removed, restored, trashed } = undone
     const why = Array.from(
       Map.groupBy(refused, ({ reason }) => reason),
       ([reason, files]) => `${namesOf(files.map(({ name }) => name))}: ${reason}`,
@@ -109,6 +109,7 @@ function Confirmation({ chatId, files, onDone, readAt, replies }: ConfirmationPr
     if (restored.length) toast.success(`Put back ${namesOf(restored)}`, { description })
     else if (went) toast.success(went, { description })
     else if (refused.length) toast.error('Couldn’t put the files back', { description })
+    else if (removed) toast.success(`Removed the empty folder${removed.length === 1 ? '' : 's'} ${namesOf(removed)}`, { description })
     else toast.info('Those files already match how they were before this reply.', { description })
   }
 

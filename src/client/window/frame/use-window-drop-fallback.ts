@@ -15,7 +15,8 @@ export function useWindowDropFallback(onOpen: (item: DroppedItem) => void): void
     const onDrag = (event: DragEvent) => {
       if (!isForWindow(event)) return
       event.preventDefault()
-      if (event.dataTransfer) event.dataTransfer.dropEffect = 'copy'
+      // What comes from this window is already here.
+      if (event.dataTransfer) event.dataTransfer.dropEffect = ownFileDragInAir() ? 'none' : 'copy'
     }
     const onDrop = (event: DragEvent) => {
       if (!isForWindow(event)) return

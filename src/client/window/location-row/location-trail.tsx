@@ -59,7 +59,12 @@ function TrailPart({ children, crumb: { label, path, to }, kind, onVisit }: Trai
   const clicksOf = useCrumbClicks(onVisit)
   const placeMenuProps = usePlaceMenuProps()
   const part = to ? (
-    <button className="flex rounded-sm py-0.5 hover:bg-accent data-popup-open:bg-accent" type="button" {...clicksOf(to.href)}>
+    <button
+      className="flex rounded-sm py-0.5 inset-ring-ring hover:bg-accent data-drop-target:inset-ring-2 data-popup-open:bg-accent"
+      data-drop-folder={kind === 'folder' ? path : undefined}
+      type="button"
+      {...clicksOf(to.href)}
+    >
       {children}
     </button>
   ) : (

@@ -41,7 +41,10 @@ export const TabLocationRow = ({
   title,
   trailing,
 }: TabLocationRowProps) => (
-  <div className="@container relative flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5 text-sm select-none">
+  <div
+    className="@container relative flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5 text-sm select-none"
+    data-location-row
+  >
     {steps && <NavControls steps={steps} />}
     <span className="empty:hidden" ref={slots.reload} />
     <span className="empty:hidden" ref={slots.lead} />

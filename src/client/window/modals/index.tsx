@@ -6,6 +6,9 @@ import { ProjectModals } from '../../features/chat/projects/late-projects.ts'
 const ClearBrowsingDataModal = late(
   async () => (await import('./clear-browsing-data-modal/clear-browsing-data-modal.tsx')).ClearBrowsingDataModal,
 )
+const ChangedEndingDialog = late(
+  async () => (await import('../../common/files/changed-ending/changed-ending-dialog.tsx')).ChangedEndingDialog,
+)
 const DeleteChatDialog = late(async () => (await import('../../features/chat/list/delete-chat/delete-chat-dialog.tsx')).DeleteChatDialog)
 const DeleteForGoodDialog = late(
   async () => (await import('../../common/files/delete-for-good/delete-for-good-dialog.tsx')).DeleteForGoodDialog,
@@ -31,6 +34,7 @@ export const OstrelModals = () => (
     <ProjectModals />
     <DeleteChatDialog />
     <DeleteForGoodDialog />
+    <ChangedEndingDialog />
     <ClearBrowsingDataModal />
     <ExtensionInstallModal />
   </>

@@ -28,6 +28,8 @@ export function fileKindLabel({ contentType = '', name, typeName }: Pick<Kinded,
     'Document'
   )
 }
+/** Whether a name's ending says what kind of file it is. */
+export const isKnownKind = (name: string): boolean => FILE_KIND_LABELS.get(extensionOf(name)) !== undefined
 export const entryKindLabel = (entry: Kinded): string => (entry.kind === 'folder' ? 'Folder' : fileKindLabel(entry))
 
 /** In the order in which a listing shows them. */

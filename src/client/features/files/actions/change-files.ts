@@ -2,6 +2,7 @@ import { ORPCError } from '@orpc/client'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { osConventions } from '../../../../shared/os-conventions.ts'
 import { flushOpenFile } from '../../../common/files/live/open-editors.ts'
+import { mayRename } from '../../../common/files/changed-ending/ask-about-ending.ts'
 import { followMoved } from '../../../common/files/moved/follow-moved.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { askToDeleteForGood } from '../../../common/files/delete-for-good/ask-to-delete.ts'
@@ -80,6 +81,7 @@ export function createFileChanges(page: () => PageNow) {
     rename: async (entry: ListingEntry, name: string): Promise<string> => {
       const from = page().hostPathOf(entry)
       if (from === undefined) throw new Error('Nothing on this computer to rename')
+      if (entry.kind === 'file' && !(await mayRename(entry.name, name))) throw new Error('The file keeps its ending')
       try {
         await flushOpenFile(from)
         const { path: to } = await rpcClient.files.rename.call({ key: entry.key, name, path: from })

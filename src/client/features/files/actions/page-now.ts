@@ -13,6 +13,8 @@ export type PageNow = {
   walkTo: (path: string) => void
   /** Opens a folder on which a drag rests. */
   springInto: (path: string) => void
+  /** Opens a place outside the listing on which a drag rests, by its path on this computer. */
+  springTo: (hostPath: string) => void
   /** Called when the drag has ended. Unless it was dropped into the folder that it opened, the page returns to where it was. */
   endSpring: (dropped: boolean) => void
   /** Focuses the listing, unless the person has moved on to something else. */

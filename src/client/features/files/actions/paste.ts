@@ -39,10 +39,10 @@ export function createPasting(page: () => PageNow) {
       event.preventDefault()
       // The files are only available during the event.
       const files = Array.from(event.clipboardData.files)
-      const into = target.take() ?? folderOnScreen(page())
+      const into = hostPathIn(page().root, target.take() ?? folderOnScreen(page()))
       const moves = movesNext
       movesNext = false
-      if (hostPathIn(page().root, into) === undefined) return void toast('Open a folder to paste into')
+      if (into === undefined) return void toast('Open a folder to paste into')
       const paths = await pathsOfFiles(files)
       if (!paths.length) return void toast('There are no copied files to paste')
       const cut = getDefaultStore().get(filesCutAtom)

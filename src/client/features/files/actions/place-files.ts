@@ -4,7 +4,6 @@ import { flushOpenFile } from '../../../common/files/live/open-editors.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { askToDeleteForGood } from '../../../common/files/delete-for-good/ask-to-delete.ts'
-import { hostPathIn } from '../page/host-paths.ts'
 import type { ClashAnswers, Clash } from '../page/placing/answer-clashes.ts'
 import { placedMessage } from '../page/placing/placed-message.ts'
 import { protectionBlocked } from '../page/placing/protection.ts'
@@ -16,17 +15,16 @@ import { toastWithUndo } from './undo-toast.ts'
 
 type Placing = {
   op: 'copy' | 'move'
-  /** The listing path of the folder. */
+  /** The path of the folder on this computer. */
   into: string
   /** Shows the file beside an open one. */
   isChosen?: boolean
   paths: readonly string[]
 }
 
-/** Copies or moves files of this computer into a folder of the page. Nothing is changed until the person has answered every name clash. */
-export async function placeFiles({ into, isChosen, op, paths }: Placing, page: () => PageNow): Promise<boolean> {
-  const folder = hostPathIn(page().root, into)
-  if (folder === undefined || !paths.length) return false
+/** Copies or moves files of this computer into a folder. Nothing is changed until the person has answered every name clash. */
+export async function placeFiles({ into: folder, isChosen, op, paths }: Placing, page: () => PageNow): Promise<boolean> {
+  if (!paths.length) return false
   const folderName = nameOf(folder)
   const failed = op === 'copy' ? 'Couldn’t copy that' : 'Couldn’t move that'
   const asked = { folder, paths: Array.from(paths) }

@@ -83,7 +83,7 @@ function show(
   const stays = undone.flatMap((answer) => answer.stays ?? []).join(' ')
   const isSeen = back.length > 0 && page.selectThere(back, isChosen)
   if (refused) toast.error('Only some of it could be undone', { description: [cameBack(back), refused, stays].filter(Boolean).join(' ') })
-  else if (stays || !isSeen) toast(wordsFor(last), { id: UNDONE_TOAST, ...(stays && { description: stays }) })
+  else if (stays || !isSeen) toast(wordsFor(last, back), { id: UNDONE_TOAST, ...(stays && { description: stays }) })
 }
 
 /** How many things are named. The others are counted. */
@@ -97,7 +97,11 @@ function cameBack(paths: readonly string[]): string {
   return `${all} ${paths.length === 1 ? 'is' : 'are'} back.`
 }
 
-function wordsFor({ kind, path }: UndoAnswer): string {
+function wordsFor({ kind, path }: UndoAnswer, back: readonly string[]): string {
+  if (back.length > 1) {
+    const folders = new Set(back.map(folderOf))
+    return `${formatNumber(back.length)} items are back${folders.size === 1 ? ` in “${nameOf(folderOf(back[0]))}”` : ''}`
+  }
   if (path !== null)
     return kind === 'rename' ? `Renamed back to “${nameOf(path)}”` : `“${nameOf(path)}” is back in “${nameOf(folderOf(path))}”`
   return kind === 'new-folder' ? 'Removed the new folder' : 'Removed the copy'

@@ -1,25 +1,19 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type DragEvent } from 'react'
-import { folderOf } from '../../../../shared/host-path.ts'
-import {
-  endOwnFileDrag,
-  ownFileDragInAir,
-  ownRowsInAir,
-  releaseSelfFileDrag,
-  SPRING_AFTER_MS,
-} from '../../../common/files/drag/own-drag.ts'
+import { SPRING_AFTER_MS } from '../../../common/files/drag/own-drag.ts'
 import { hostPathIn } from '../page/host-paths.ts'
+import { carriesFiles, dropEffectOn, placeDropped, type Dragged } from './dropped-files.ts'
 import type { PageNow } from './page-now.ts'
-import { pathsOfFiles } from './paste.ts'
-import { placeFiles } from './place-files.ts'
 
 const STILL_WITHIN_PX = 6
-
-type Dragged = DragEvent | globalThis.DragEvent
 
 type Places = {
   dropIntoOf: (target: EventTarget | null) => string
   springFolderOf: (target: EventTarget | null) => string | null
 }
+
+/** If a drag has opened a place beside the listing or in the path above, the pointer crosses these areas on its way into that folder. */
+const isAroundListing = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('[data-files-page],[data-location-row]') !== null
 
 /** Handles files dropped on the listing, and opens folders while a drag rests on them. */
 export function useFileDrops(page: () => PageNow, places: Places) {
@@ -27,6 +21,8 @@ export function useFileDrops(page: () => PageNow, places: Places) {
   const rest = useRef<{ folder: string; over: EventTarget; timer: ReturnType<typeof setTimeout>; x: number; y: number } | null>(null)
   /** The folder that has just opened. A drop goes there until the pointer moves, whatever is under it now. */
   const opened = useRef<{ folder: string; x: number; y: number } | null>(null)
+  /** Whether the drag is over the listing. */
+  const isOver = useRef(false)
   const latest = useRef(places)
   useLayoutEffect(() => {
     latest.current = places
@@ -38,6 +34,7 @@ export function useFileDrops(page: () => PageNow, places: Places) {
   }, [])
   const leave = useCallback(() => {
     endRest()
+    isOver.current = false
     opened.current = null
     setInto(null)
     page().endSpring(false)
@@ -47,19 +44,22 @@ export function useFileDrops(page: () => PageNow, places: Places) {
     addEventListener('dragend', leave)
     // If the row under the drag was rendered again, no `dragleave` event fires.
     const onEnter = ({ target }: Event) => {
-      if (target instanceof Element && !target.closest('[data-files-listing]')) leave()
+      const isInside = target instanceof Element && target.closest('[data-files-listing]') !== null
+      if (!isInside && (isOver.current || !isAroundListing(target))) leave()
     }
+    const onLeave = ({ relatedTarget }: globalThis.DragEvent) => relatedTarget === null && leave()
     addEventListener('dragenter', onEnter, { capture: true })
+    addEventListener('dragleave', onLeave, { capture: true })
     return () => {
       removeEventListener('dragend', leave)
       removeEventListener('dragenter', onEnter, { capture: true })
+      removeEventListener('dragleave', onLeave, { capture: true })
       endRest()
     }
   }, [endRest, leave])
 
   const handlers = useMemo(() => {
-    const takes = ({ dataTransfer }: Dragged) =>
-      hostPathIn(page().root, '') !== undefined && (ownFileDragInAir() || dataTransfer?.types.includes('Files'))
+    const takes = (event: Dragged) => hostPathIn(page().root, '') !== undefined && carriesFiles(event)
 
     function folderJustOpened({ clientX, clientY }: Dragged): string | undefined {
       const { folder, x, y } = opened.current ?? { x: Infinity, y: Infinity }
@@ -72,9 +72,12 @@ export function useFileDrops(page: () => PageNow, places: Places) {
       if (!takes(event)) return
       event.preventDefault()
       event.stopPropagation()
-      event.dataTransfer.dropEffect = ownRowsInAir() ? 'move' : 'copy'
+      isOver.current = true
       const here = folderJustOpened(event)
-      setInto(here ?? latest.current.dropIntoOf(event.target))
+      const target = here ?? latest.current.dropIntoOf(event.target)
+      const effect = dropEffectOn(hostPathIn(page().root, target) ?? '', event)
+      event.dataTransfer.dropEffect = effect
+      setInto(effect === 'none' ? null : target)
       const folder = here === undefined ? latest.current.springFolderOf(event.target) : null
       if (rest.current) Object.assign(rest.current, { over: event.target, x: event.clientX, y: event.clientY })
       if (folder === (rest.current?.folder ?? null)) return
@@ -85,7 +88,9 @@ export function useFileDrops(page: () => PageNow, places: Places) {
           const { over, x, y } = rest.current
           opened.current = { folder, x, y }
           // Until the pointer moves, the browser tells of a drop where the pointer was last, even if that is no longer on the page.
-          const onLateDrop = (drop: Event) => over instanceof Node && !over.isConnected && void onDrop(drop as globalThis.DragEvent)
+          const onLateDrop = (drop: Event) => {
+            if (over instanceof Node && !over.isConnected) onDrop(drop as globalThis.DragEvent)
+          }
           over.addEventListener('drop', onLateDrop, { once: true })
         }
         page().springInto(folder)
@@ -97,27 +102,20 @@ export function useFileDrops(page: () => PageNow, places: Places) {
       if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) leave()
     }
 
-    async function onDrop(event: Dragged) {
+    function onDrop(event: Dragged) {
       if (!takes(event)) return
       event.preventDefault()
       event.stopPropagation()
       const target = folderJustOpened(event) ?? latest.current.dropIntoOf(event.target)
       opened.current = null
-      const files = Array.from(event.dataTransfer?.files ?? [])
-      const isOwn = ownFileDragInAir()
-      const op = ownRowsInAir() ? 'move' : 'copy'
-      const own = releaseSelfFileDrag()
-      endOwnFileDrag()
+      isOver.current = false
       endRest()
       setInto(null)
-      page().endSpring(target === page().current)
       const folder = hostPathIn(page().root, target)
-      // The files were dropped where they already are.
-      if (isOwn && own.every((path) => folderOf(path) === folder)) return
-      const paths = isOwn ? own : await pathsOfFiles(files)
-      await placeFiles({ op, into: target, paths }, page)
+      page().endSpring(target === page().current)
+      if (folder !== undefined) void placeDropped(event, folder, page)
     }
-    return { onDragEnter: onDragOver, onDragLeave, onDragOver, onDrop: (event: DragEvent) => void onDrop(event) }
+    return { onDragEnter: onDragOver, onDragLeave, onDragOver, onDrop }
   }, [endRest, leave, page])
 
   return { dropTargetPath: into, handlers }

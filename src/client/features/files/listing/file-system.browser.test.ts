@@ -519,6 +519,10 @@ test('the find command opens the folder’s search', async () => {
   await page.getByRole('combobox', { name: 'Search “Tour”' }).waitFor()
   await page.keyboard.type('ALTO')
   await expect.poll(() => rows(page).count()).toBe(2)
+  await page.keyboard.press('ArrowDown')
+  await page.evaluate(() => window.openFind())
+  await page.keyboard.type('cherry')
+  expect(await page.getByRole('combobox').inputValue()).toBe('cherry')
 })
 
 test('while Quick Look has the focus, the arrow keys move the selection, and it follows', async () => {

@@ -3,6 +3,7 @@ import {
   useImperativeHandle,
   useLayoutEffect,
   useMemo,
+  useRef,
   useState,
   useSyncExternalStore,
   type ComponentType,
@@ -98,7 +99,17 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
   }, [keys, quickLookOpen])
   useImperativeHandle(ref, () => handleOf(listing, renaming), [listing, renaming])
   useLoadBeside(listing, leadEntry)
-  useFindTarget({ anchor: listing.root, enabled: props.renderHeader !== undefined, openFind: () => controls.setSearchOpen(true) })
+  const searchField = useRef<HTMLInputElement>(null)
+  useFindTarget({
+    anchor: listing.root,
+    enabled: props.renderHeader !== undefined,
+    openFind() {
+      controls.setSearchOpen(true)
+      // If it was open already, the next words take the place of the last.
+      searchField.current?.focus()
+      searchField.current?.select()
+    },
+  })
 
   const { hostPathOfItem } = props
   const drag = useFileDragArea(
@@ -189,6 +200,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
     search: (
       <SearchControl
         folder={folder ? pathName(folder) : props.rootTitle}
+        field={searchField}
         isAskedFor={state.isSearchOpen}
         isExpanded={isSearchOpen}
         kinds={kinds}

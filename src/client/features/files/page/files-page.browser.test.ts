@@ -188,6 +188,25 @@ test('copied and cut files arrive where they are pasted, and undo restores every
   await expect.poll(() => toasts(page)).toContain('There is nothing to undo')
 })
 
+test('a file only loses its ending if the person says so', async () => {
+  const { ls, page } = await openPage({ 'Offer.pdf': '' })
+  const question = page.getByRole('alertdialog', { name: 'Change the ending of “Offer.pdf”?' })
+  await row(page, 'Offer.pdf').click()
+  await page.keyboard.press('F2')
+  await page.keyboard.press('End')
+  await page.keyboard.type(' ok')
+  await page.keyboard.press('Enter')
+  await question.waitFor()
+  await page.keyboard.press('Enter')
+  await question.waitFor({ state: 'detached' })
+  expect(ls()).toEqual(['Offer.pdf'])
+  // What was typed is still there.
+  await expect.poll(() => page.evaluate(() => (document.activeElement as HTMLInputElement).value)).toBe('Offer.pdf ok')
+  await page.keyboard.press('Enter')
+  await question.getByRole('button', { name: 'Change' }).click()
+  await expect.poll(() => ls()).toEqual(['Offer.pdf ok'])
+})
+
 test('cut files are moved, though their names were given to others meanwhile', async () => {
   const { at, clipboard, ls, page } = await openPage({ Tour: {}, '1.txt': 'a', '3.txt': 'c', '4.txt': 'd' })
   await row(page, '3.txt').click()
@@ -300,6 +319,45 @@ test('dragging one of several selected rows moves them all into a folder, and re
   await expect.poll(() => ls()).not.toContain('b.txt')
   await page.waitForTimeout(200)
   expect(ls()).toEqual(['Tour', 'a.txt', 'c.txt', 'd.txt'])
+})
+
+test('files are moved by dropping them on a place, which opens while the drag rests on it, and copied with the key for that', async () => {
+  const { ls, page } = await openPage({ Documents: { Letters: {} }, 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' })
+  const documents = page.getByRole('navigation').getByRole('button', { name: 'Documents' })
+  const take = async (name: string) => {
+    await page.getByText(name).hover()
+    await page.mouse.down()
+  }
+  await take('a.txt')
+  await documents.hover()
+  await documents.hover({ position: { x: 40, y: 10 } })
+  await page.mouse.up()
+  await expect
+    .poll(() => [ls(), ls('Documents')])
+    .toEqual([
+      ['Documents', 'b.txt', 'c.txt'],
+      ['Letters', 'a.txt'],
+    ])
+  await row(page, 'a.txt').waitFor({ state: 'detached' })
+
+  await take('b.txt')
+  await page.keyboard.down('Control')
+  await documents.hover()
+  await documents.hover({ position: { x: 40, y: 10 } })
+  await page.mouse.up()
+  await page.keyboard.up('Control')
+  await expect.poll(() => ls('Documents')).toEqual(['Letters', 'a.txt', 'b.txt'])
+  expect(ls()).toContain('b.txt')
+
+  await take('c.txt')
+  await documents.hover()
+  await row(page, 'Letters/').waitFor()
+  // On its way to the folder, the pointer crosses the rest of the sidebar.
+  await page.getByRole('heading', { name: 'Pinned' }).hover()
+  await row(page, 'Letters/').hover()
+  await row(page, 'Letters/').hover({ position: { x: 60, y: 10 } })
+  await page.mouse.up()
+  await expect.poll(() => ls('Documents', 'Letters')).toEqual(['c.txt'])
 })
 
 test('a search finds files in folders that were never opened, shows where they are, and follows what happens to them', async () => {

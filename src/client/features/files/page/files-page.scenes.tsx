@@ -102,6 +102,7 @@ const { ContextMenuContent, ContextMenuItem } = await import('../../../kit/ui/co
 const { Toaster } = await import('../../../kit/ui/toast/index.ts')
 const { TooltipProvider } = await import('../../../kit/ui/tooltip.tsx')
 const { WindowContext } = await import('../../../common/tabs/context.ts')
+const { ChangedEndingDialog } = await import('../../../common/files/changed-ending/changed-ending-dialog.tsx')
 const { ComputerPage } = await import('./computer-page.tsx')
 const { arrivalViewOf } = await import('./looks.ts')
 type FilesMenus = import('./contracts.ts').FilesMenus
@@ -155,6 +156,7 @@ export function Page() {
               <RouterProvider router={router} />
             </div>
             <Toaster />
+            <ChangedEndingDialog />
           </WindowContext>
         </TooltipProvider>
       </ThemeProvider>

@@ -26,6 +26,7 @@ import type { PageNow } from '../actions/page-now.ts'
 import { createPasting } from '../actions/paste.ts'
 import { undoLast } from '../actions/undo.ts'
 import { useFileDrops } from '../actions/use-file-drops.ts'
+import { usePlaceDrops } from '../actions/use-place-drops.ts'
 import type { ComputerPageProps, FilesActions, FilesPage } from './contracts.ts'
 import { followMissingFolder } from './folders/follow-missing.ts'
 import { usePageFolders, useWorkspaceFolder } from './folders/use-page-folders.ts'
@@ -102,6 +103,8 @@ export function useFilesPage(props: ComputerPageProps) {
   const isSelecting = useRef(false)
   /** The selection from before a drag opened its first folder. */
   const pickedBefore = useRef<readonly string[]>(undefined)
+  /** A drag has opened a place outside the listing. */
+  const isAtPlace = useRef(false)
   function showPicked(paths: readonly string[]) {
     isSelecting.current = true
     held.listing()?.select(paths)
@@ -162,8 +165,15 @@ export function useFilesPage(props: ComputerPageProps) {
       pickedBefore.current ??= selected
       showPicked([path])
     },
+    springTo(hostPath) {
+      bringTo({ type: 'spring', path: '', root: hostPath })
+      pickedBefore.current = undefined
+      isAtPlace.current = true
+    },
     endSpring(dropped) {
       go({ type: 'endSpring', dropped })
+      if (isAtPlace.current && !dropped) bring()
+      isAtPlace.current = false
       if (pickedBefore.current && !dropped) showPicked(pickedBefore.current)
       pickedBefore.current = undefined
     },
@@ -267,6 +277,8 @@ export function useFilesPage(props: ComputerPageProps) {
       return isSprung ? row : null
     },
   })
+
+  usePlaceDrops(page, { isUp, maySpringTo: (hostPath) => hostPath !== folderOnScreenPath && !folders.asksFirst(hostPath) })
 
   const look = useFolderLook(root, view === 'columns' ? pathParent(selected[0] ?? current) : current, view)
 
@@ -394,6 +406,7 @@ function createHeld() {
           select() {},
           selectThere: () => false,
           springInto() {},
+          springTo() {},
           walkTo() {},
         }
     },

@@ -30,8 +30,8 @@ export type FilesIntent =
   | { type: 'walk'; path: string; root?: string; select?: string }
   /** The visible folder no longer exists. */
   | { type: 'leaveGone'; root: string }
-  /** A folder opens because a drag rests on it. */
-  | { type: 'spring'; path: string }
+  /** A folder opens because a drag rests on it. With `root`, that is a place outside the listing. */
+  | { type: 'spring'; path: string; root?: string }
   /** `dropped`: the files were dropped into the folder that the drag had opened. */
   | { type: 'endSpring'; dropped: boolean }
   /** `several`: other rows are selected as well. */
@@ -139,11 +139,14 @@ function appliedFields(step: FilesStep, intent: Exclude<FilesIntent, { type: 'en
         step: { root: intent.root, path: '', view: step.view, file: step.file, source: step.source, version: step.version },
         write: 'replace',
       }
-    case 'spring':
+    case 'spring': {
+      const { path, root = step.root } = intent
+      const isSelected = inColumns && intent.root === undefined
       return {
-        step: inColumns ? selecting(step, intent.path) : { ...step, path: intent.path, query: undefined, select: undefined },
+        step: isSelected ? selecting(step, path) : { ...step, root, path, query: undefined, select: undefined },
         write: 'replace',
       }
+    }
     case 'select': {
       const next = selecting(step, intent.path, intent.several)
       return { step: next, write: next.path !== step.path && intent.path !== null ? 'push' : 'replace' }

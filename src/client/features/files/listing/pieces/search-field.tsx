@@ -1,11 +1,12 @@
 import { Search } from 'lucide-react'
-import { useEffect, useRef } from 'react'
+import { useEffect, type RefObject } from 'react'
 import { Button } from '../../../../kit/ui/button.tsx'
 import { SearchField } from '../../../../kit/ui/search-field.tsx'
 import { ToolbarTooltip } from '../../../../kit/ui/toolbar-tooltip.tsx'
 import { KIND_GROUPS, type KindGroup } from '../../../../common/files/listing/kinds.ts'
 
 type SearchFieldProps = {
+  field: RefObject<HTMLInputElement | null>
   folder: string
   /** The person has opened the field, and not only come back to what they had searched for. */
   isAskedFor: boolean
@@ -22,6 +23,7 @@ const tokenOf = (kind: KindGroup) => ({ id: kind, label: kind })
 
 /** Searches the current folder by words and by kinds of files. A kind is suggested once the person starts typing its name. */
 function FileSystemSearchField({
+  field,
   folder,
   isAskedFor,
   kinds,
@@ -31,10 +33,9 @@ function FileSystemSearchField({
   onValueChange,
   value,
 }: SearchFieldProps) {
-  const field = useRef<HTMLInputElement>(null)
   useEffect(() => {
     if (isAskedFor) field.current?.focus()
-  }, [isAskedFor])
+  }, [field, isAskedFor])
   const words = value.trim().toLowerCase()
   return (
     <SearchField

@@ -79,9 +79,10 @@ function PlaceRow({ isHere, menu, onPlace, place: { kind, name, path } }: PlaceR
     <button
       aria-current={isHere ? 'page' : undefined}
       className={cn(
-        'flex h-7 w-full items-center gap-2 rounded-sm px-2 text-left -outline-offset-3',
+        'flex h-7 w-full items-center gap-2 rounded-sm px-2 text-left inset-ring-ring -outline-offset-3 data-drop-target:inset-ring-2',
         isHere ? 'bg-background font-medium shadow-xs-soft' : 'hover:bg-accent data-popup-open:bg-accent',
       )}
+      data-drop-folder={path === RECENTS || path === COMPUTER ? undefined : path}
       type="button"
       {...titleIfCut(name)}
       {...openClickGestures({

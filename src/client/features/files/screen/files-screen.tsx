@@ -111,6 +111,8 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
   }
   const onPageStep = usePageSteps({ isFileAlone: staysAlone, leaveFile: closeFile, shown: step })
   const isPageEdited = useIsFilePageEdited()
+  /** In a tab that was opened for the file alone, there is no folder to go back to. */
+  const isAlone = staysAlone && !beside.isOpen
   useScreenKeys({
     file: filePart,
     folder: folderPart,
@@ -118,7 +120,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
     leave() {
       if (info) setInfo(undefined)
       else if (file !== undefined && beside.isOver) beside.putAway()
-      else if (file !== undefined && !isPageEdited) closeFile()
+      else if (file !== undefined && !isPageEdited && !isAlone) closeFile()
       else return false
       return true
     },

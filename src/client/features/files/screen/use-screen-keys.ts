@@ -3,6 +3,7 @@ import { scrollOpenFileOnSpace } from '../../../common/files/open/scroll-open-fi
 import { useIsActiveTab } from '../../../kit/hooks/active-tab.ts'
 import { isTypingTarget } from '../../../kit/tools/is-typing-target.ts'
 import { togglePlayerIn } from '../../../kit/tools/media-players.ts'
+import { giveKeyToRows, stepFromRow } from './keys-of-picture.ts'
 
 type ScreenKeys = {
   screen: HTMLElement | null
@@ -26,7 +27,9 @@ export function useScreenKeys({ file, folder, leave, screen }: ScreenKeys): void
   const press = useEffectEvent((event: KeyboardEvent) => {
     const { altKey, ctrlKey, defaultPrevented, key, metaKey, repeat, shiftKey, target } = event
     const isInScreen = target instanceof Node && screen?.contains(target) === true
-    if (defaultPrevented || isTypingTarget(target) || altKey || ctrlKey || metaKey) return
+    if (defaultPrevented || isTypingTarget(target)) return
+    if (giveKeyToRows(event, { file: file.current, folder: folder.current })) return event.preventDefault()
+    if (altKey || ctrlKey || metaKey) return
     const isTaken =
       (key === 'Escape' && isInScreen && !shiftKey && leave()) ||
       // A film also plays on after a click beside its screen.
@@ -35,8 +38,15 @@ export function useScreenKeys({ file, folder, leave, screen }: ScreenKeys): void
   })
   useEffect(() => {
     if (!isUp) return undefined
-    const onKeyDown = (event: KeyboardEvent) => press(event)
-    addEventListener('keydown', onKeyDown)
-    return () => removeEventListener('keydown', onKeyDown)
-  }, [isUp])
+    const left = new AbortController()
+    const { signal } = left
+    const stepFirst = (event: KeyboardEvent) => {
+      if (!stepFromRow(event, { file: file.current, folder: folder.current })) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    }
+    addEventListener('keydown', stepFirst, { capture: true, signal })
+    addEventListener('keydown', (event) => press(event), { signal })
+    return () => left.abort()
+  }, [file, folder, isUp])
 }

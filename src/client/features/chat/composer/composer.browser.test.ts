@@ -225,10 +225,12 @@ test('sending without a model shows the way to one at the box, and keeps the tex
   await expect.poll(() => sent(page)).toMatchObject([{ prompt: 'hello' }])
 })
 
-test('files can be dropped anywhere around the box, and a folder is added once', async () => {
+test('files can be dropped anywhere around the box, which then has the keyboard, and a folder is added once', async () => {
   const page = await open('Reply')
+  await field(page).evaluate((box) => box.blur())
   await give(page, { files: [{ name: 'here.pdf' }], text: '/home/ann/here.pdf' }, 'drop')
   await page.getByRole('button', { name: 'Remove here.pdf' }).waitFor()
+  expect(await field(page).evaluate((box) => box === document.activeElement)).toBe(true)
   for (const _ of [1, 2]) await page.getByRole('button', { name: 'Add a folder' }).click()
   await page.getByText('“Spring tour” is already added').waitFor()
   expect(await kept(page)).toBe('')

@@ -6,6 +6,8 @@ import { endOwnFileDrag, ownDraggedFolders, ownDraggedPaths } from '../../../com
 import { folderPaths, splitTransferItems } from '../../../common/attachments/transfer-items.ts'
 
 type DropHandlers = {
+  /** Called before the others. Whoever drops something into a message goes on writing there. */
+  onDropped: () => void
   /** Called with the paths of rows dragged from a listing in this window. */
   onRowsDropped: (rows: { files: readonly string[]; folders: readonly string[] }) => void
   onFilesDropped: (files: File[]) => void
@@ -48,6 +50,7 @@ export function FileDropRegion({ children, className }: { children: ReactNode; c
     event.preventDefault()
     event.stopPropagation()
     endOwnFileDrag()
+    claim?.handlers.current.onDropped()
     claim?.handlers.current.onRowsDropped({ files, folders })
   }
   const onDrop = (event: DragEvent) => {
@@ -56,6 +59,7 @@ export function FileDropRegion({ children, className }: { children: ReactNode; c
     event.preventDefault()
     const { files, folders } = splitTransferItems(event.dataTransfer.items)
     const handlers = claim?.handlers
+    if (files.length || folders.length) handlers?.current.onDropped()
     if (files.length) handlers?.current.onFilesDropped(files)
     if (!folders.length) return
     const paths = folderPaths(folders, async (folder) => (await api?.getFilePath(folder)) ?? '')

@@ -131,6 +131,7 @@ export function PromptInput(props: PromptInputProps) {
   useFileDropRegion({
     enabled: !props.isLoading,
     note: props.dropNote ?? 'Drop to add to your message',
+    onDropped: () => editor.current?.focus(),
     onFilesDropped: attach.files,
     onFoldersDropped: attach.folders,
     onRowsDropped: attach.rows,

@@ -119,6 +119,14 @@ test('a window can be used by keyboard alone: tabs, history and the command menu
   // Moves to the search in the chat list, which opens for this.
   await press('Control+l')
   await expect.poll(() => window.evaluate(() => document.activeElement?.ariaLabel)).toBe('Search chats')
+  // The results stay while the person looks at another tab or place.
+  await window.keyboard.type('choir')
+  await press('Control+1')
+  await expect.poll(up).toBe('1 Chats')
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
+  await press('Control+2')
+  await expect.poll(up).toBe('2 Chats')
+  expect(await window.getByRole('combobox', { name: 'Search chats' }).inputValue()).toBe('choir')
 })
 
 test('a right-click offers actions for the text under it, and carries them out', async () => {

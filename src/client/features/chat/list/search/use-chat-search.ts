@@ -1,19 +1,16 @@
 import { atom, useAtomValue, useStore } from 'jotai'
 import { useCallback, useEffect, useState, type KeyboardEvent } from 'react'
 import { INBOX_HREF } from '../../../../../shared/screen-routes.ts'
-import { windowScreenAt } from '../../../../common/screen-names/window-screens.tsx'
 import { anotherNewChatAtom } from '../../../../common/tabs/another-new-chat.ts'
 import { appTabsAtom } from '../../../../common/tabs/app-tabs/app-tabs-atom.ts'
 import { chatFiltersAtom } from '../filters.ts'
 import { chatSearchAskedAtom } from './search-asked.ts'
 
-/** What the person begins besides the chats that they search: a new chat or tab, or another place. Undefined while they are at a chat. */
-const begunAtom = atom((get) => {
+/** The selected tab, and its address if it is that of a new chat. */
+const newChatAtom = atom((get) => {
   const { selectedId, tabs } = get(appTabsAtom)
-  const pathname = tabs.find(({ id }) => id === selectedId)?.pathname ?? ''
-  const { of, screen } = windowScreenAt(pathname)
-  const isBegun = of.place !== 'chat' || screen.kind === 'newTab' || pathname === INBOX_HREF
-  return isBegun ? `${selectedId} ${pathname}` : undefined
+  const isNewChat = tabs.find(({ id }) => id === selectedId)?.pathname === INBOX_HREF
+  return `${selectedId} ${isNewChat}`
 })
 
 export type ChatSearch = {
@@ -22,7 +19,10 @@ export type ChatSearch = {
   end: () => void
 }
 
-/** Whether the person searches for chats. This ends with Escape, also in the results, and when they begin something else. */
+/**
+ * Whether the person searches for chats. This ends with Escape, also in the results, and when they begin a new chat in the same tab. A look at
+ * another tab or place leaves the results.
+ */
 export function useChatSearch(): ChatSearch & { onKeyDown: (event: KeyboardEvent) => void } {
   const store = useStore()
   const [isOpen, setOpen] = useState(() => store.get(chatFiltersAtom).search !== '')
@@ -33,8 +33,14 @@ export function useChatSearch(): ChatSearch & { onKeyDown: (event: KeyboardEvent
     if (store.get(chatFiltersAtom).search) store.set(chatFiltersAtom, (filters) => ({ ...filters, search: '' }))
   }, [store])
   useEffect(() => {
-    const endIfBegun = () => store.get(begunAtom) !== undefined && end()
-    const stops = [begunAtom, anotherNewChatAtom].map((each) => store.sub(each, endIfBegun))
+    let tabBefore = store.get(appTabsAtom).selectedId
+    const endIfBegun = () => {
+      const { selectedId } = store.get(appTabsAtom)
+      const isBegun = store.get(newChatAtom) === `${selectedId} true` && selectedId === tabBefore
+      tabBefore = selectedId
+      if (isBegun) end()
+    }
+    const stops = [store.sub(newChatAtom, endIfBegun), store.sub(anotherNewChatAtom, end)]
     return () => stops.forEach((stop) => stop())
   }, [end, store])
   return {

@@ -23,6 +23,12 @@ test('the rail leads to places, and its bottom to the settings, with the personâ
   await page.getByRole('button', { name: 'Apps' }).click()
 })
 
+test('a double click on a place goes there once', async () => {
+  const page = await openScene(import.meta.url, 'Frame', { size: { width: 1300, height: 800 } })
+  await page.getByRole('button', { name: 'Chat' }).dblclick()
+  expect(await page.locator('output').textContent()).toBe('chat')
+})
+
 test('the bar leaves space for the systemâ€™s buttons at any zoom, and stops dragging the window while a menu is open, but not for what is below it', async () => {
   const page = await openScene(import.meta.url, 'Frame', { size: { width: 1300, height: 800 } })
   const bar = page.locator('header')

@@ -4,6 +4,7 @@ import { useState, type CSSProperties } from 'react'
 import { settingsModalAtom } from '../../common/modals/settings-modal.ts'
 import { LiveUserContext, type LiveUser } from '../../common/base/use-live-user.ts'
 import { ICON_CONTEXT_VALUE } from '../../kit/tools/icon-context.ts'
+import { leaveOutSecondClicks } from '../../kit/tools/leave-out-second-clicks.ts'
 import { watchOpenOverlays } from '../../kit/tools/watch-open-overlays.ts'
 import { NavControls } from '../../kit/ui/nav-controls.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../kit/ui/dropdown-menu.tsx'
@@ -15,6 +16,7 @@ import { RailUser } from '../rail/rail-user.tsx'
 import { WindowFrame } from './window-frame.tsx'
 
 watchOpenOverlays()
+leaveOutSecondClicks()
 
 export function Frame() {
   const [user, setUser] = useState<LiveUser>()

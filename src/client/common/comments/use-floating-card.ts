@@ -1,36 +1,56 @@
-import { autoUpdate, computePosition, flip, offset, shift, type Placement } from '@floating-ui/react-dom'
+import { autoUpdate, computePosition, flip, hide, offset, shift, type Placement } from '@floating-ui/react-dom'
 import { useEffectEvent, useLayoutEffect, useState, type RefCallback } from 'react'
 import type { CommentReference } from './comment-reference.ts'
 
 const GAP_PX = 8
 
-type Placing = { element: HTMLElement; onPlaced?: () => void; placement: Placement; reference: CommentReference }
+type Placing = {
+  element: HTMLElement
+  /** It leaves the view together with its reference. */
+  isTied?: boolean
+  onPlaced?: () => void
+  placement: Placement
+  reference: CommentReference
+}
 
 /** Keeps an element beside its reference, and hides it until it is first placed. Returns a function that stops this. */
-export function placeBeside({ element, onPlaced, placement, reference }: Placing): () => void {
+export function placeBeside({ element, isTied = false, onPlaced, placement, reference }: Placing): () => void {
+  const beside = {
+    getBoundingClientRect: () => reference.getBoundingClientRect(),
+    // What the reference scrolls in.
+    contextElement:
+      reference instanceof Range
+        ? elementOf(reference.startContainer)
+        : reference instanceof Element
+          ? reference
+          : reference.contextElement,
+  }
+  const padding = { altBoundary: isTied, padding: GAP_PX }
   let isPlaced = false
   let isOver = false
   Object.assign(element.style, { left: '0', position: 'fixed', top: '0', visibility: 'hidden' })
   const place = async () => {
-    const { x, y } = await computePosition(reference, element, {
-      middleware: [offset(GAP_PX), flip({ padding: GAP_PX }), shift({ crossAxis: true, padding: GAP_PX })],
+    const { middlewareData, x, y } = await computePosition(beside, element, {
+      middleware: [offset(GAP_PX), flip(padding), shift({ crossAxis: true, ...padding }), hide()],
       placement,
       strategy: 'fixed',
     })
     if (isOver) return
     Object.assign(element.style, { left: `${Math.round(x)}px`, top: `${Math.round(y)}px` })
+    element.style.visibility = isTied && middlewareData.hide?.referenceHidden ? 'hidden' : ''
     if (isPlaced) return
     isPlaced = true
-    element.style.visibility = ''
     onPlaced?.()
   }
   // A text range sends no event when it moves, so check its position in every frame.
-  const stop = autoUpdate(reference, element, () => void place(), { animationFrame: reference instanceof Range })
+  const stop = autoUpdate(beside, element, () => void place(), { animationFrame: reference instanceof Range })
   return () => {
     isOver = true
     stop()
   }
 }
+
+const elementOf = (node: Node) => (node instanceof Element ? node : (node.parentElement ?? undefined))
 
 type OnDismiss = (by: 'escape' | 'press') => void
 

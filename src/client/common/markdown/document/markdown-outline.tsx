@@ -98,7 +98,7 @@ export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
   if (!hasOutline || !height) return null
   const depths = outlineDepths(headings.map(({ level }) => level))
   return (
-    <div className={cn('in-[[inert]]:hidden', shape === 'column' ? 'flex-none' : 'absolute inset-y-0 right-0')}>
+    <div className={cn('pointer-events-none in-[[inert]]:hidden', shape === 'column' ? 'flex-none' : 'absolute inset-y-0 right-0')}>
       <nav
         aria-label="Outline"
         className="pointer-events-none sticky top-0 z-10 flex items-center justify-end"

@@ -145,3 +145,20 @@ test('words typed fast in a table with Tab and Enter each get their own cell, an
   await page.keyboard.type('Below')
   await expect.poll(onDisk).toBe('| Name | Age |\n| - | - |\n| Aart | 16 |\n| Amina | 14 |\n| Bram | 15 |\n| Zoë | 17 |\n\nBelow\n\nEnd\n')
 })
+
+test('the toolbar leaves the view together with its selection, and a click below the outline goes to the text beside it', async () => {
+  const { onDisk, page } = await write(`# One\n\n${Array.from({ length: 60 }, (_, at) => `Line ${at}.\n\n`).join('')}# Two\n`)
+  const toolbar = page.getByRole('toolbar', { name: 'Selected text' })
+  await line(page, 'Line 2.').dblclick({ position: { x: 8, y: 8 } })
+  await toolbar.waitFor()
+  await page.mouse.wheel(0, 900)
+  await toolbar.waitFor({ state: 'hidden' })
+  await page.mouse.wheel(0, -900)
+  await toolbar.waitFor()
+
+  const beside = await line(page, 'Line 9.').boundingBox()
+  const outline = await page.getByRole('navigation', { name: 'Outline' }).boundingBox()
+  await page.mouse.click((outline?.x ?? 0) + (outline?.width ?? 0) / 2, (beside?.y ?? 0) + 8)
+  await page.keyboard.type(' More.')
+  await expect.poll(onDisk).toContain('Line 9. More.\n')
+})

@@ -12,7 +12,7 @@ type AskButtonProps = { reference: CommentReference; onAsk: () => void; onDismis
 
 export function AskButton({ onAsk, onDismiss, reference }: AskButtonProps) {
   const [element, setElement] = useState<HTMLElement | null>(null)
-  useLayoutEffect(() => (element ? placeBeside({ element, placement: 'top', reference }) : undefined), [element, reference])
+  useLayoutEffect(() => (element ? placeBeside({ element, isTied: true, placement: 'top', reference }) : undefined), [element, reference])
   const dismiss = useEffectEvent(() => onDismiss?.())
   useEffect(() => {
     const onKey = ({ key }: KeyboardEvent) => key === 'Escape' && dismiss()

@@ -1,4 +1,5 @@
 import type { CommentReference } from '../../../../common/comments/comment-reference.ts'
+import { scrollingAncestorOf } from '../../../../kit/hooks/use-near-viewport.ts'
 
 const ABOVE_PX = 4
 
@@ -7,18 +8,26 @@ export function releasePoint(viewer: HTMLElement): { reference: () => CommentRef
   let last: CommentReference | undefined
   const note = ({ clientX, clientY }: PointerEvent) => {
     const under = document.elementFromPoint(clientX, clientY)
-    const contextElement = under && viewer.contains(under) ? under : viewer
+    const contextElement = under && viewer.contains(under) ? contentAround(under) : viewer
     const box = contextElement.getBoundingClientRect()
-    const [x, y] = [clientX - box.left, clientY - box.top - ABOVE_PX]
+    const [x, y] = [(clientX - box.left) / box.width, (clientY - box.top - ABOVE_PX) / box.height]
     last = {
       contextElement,
       getBoundingClientRect() {
-        const { left, top } = contextElement.getBoundingClientRect()
-        return new DOMRect(left + x, top + y, 0, 0)
+        const { height, left, top, width } = contextElement.getBoundingClientRect()
+        return new DOMRect(left + x * width, top + y * height, 0, 0)
       },
     }
   }
   // Capture the event, to run before the listener that ends the selection.
   window.addEventListener('pointerup', note, { capture: true })
   return { reference: () => last, stop: () => window.removeEventListener('pointerup', note, { capture: true }) }
+}
+
+/** All that scrolls together with an element. A page by itself is removed while it is out of view. */
+function contentAround(element: Element): Element {
+  const scroller = scrollingAncestorOf(element)
+  let content = element
+  while (scroller && content.parentElement && content.parentElement !== scroller) content = content.parentElement
+  return content
 }

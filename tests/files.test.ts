@@ -344,7 +344,7 @@ test('after a search, the person writes at the match', async () => {
 
 test('in an open picture, the arrows lead to the next one, and it can be deleted and restored, wherever the person has clicked', async () => {
   const circle = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><circle cx="4" cy="4" r="4"/></svg>'
-  const { file, window } = await openFolder({ 'one.svg': circle, 'three.svg': circle, 'two.svg': circle })
+  const { file, onDisk, window } = await openFolder({ 'one.svg': circle, 'three.svg': circle, 'two.svg': circle })
   const picture = (name: string) => file.getByRole('img', { name })
   await picture('one.svg').waitFor()
   await window.keyboard.press('ArrowRight')
@@ -361,6 +361,7 @@ test('in an open picture, the arrows lead to the next one, and it can be deleted
   await file.click({ position: { x: 20, y: 200 } })
   await window.keyboard.press('Control+z')
   await row(window, 'three.svg').waitFor()
+  expect(onDisk('three.svg')).toBe(circle)
 })
 
 test('stepping through files of all kinds shows no blank frame', async () => {

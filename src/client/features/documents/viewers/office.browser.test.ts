@@ -97,21 +97,21 @@ test('in an enlarged window, too, the next version of a Word file opens at the s
   await expect.poll(async () => Math.abs((await leaf.boundingBox())!.y - y) < 4).toBe(true)
 })
 
-test('the text of a Word file fits the narrow pane beside a chat, and an enlarged one can be scrolled to both edges', async () => {
+test('a page of a Word file fits the narrow pane beside a chat, and an enlarged one can be scrolled to both edges', async () => {
   const { open, page } = await openDocuments({ size: { width: 430, height: 640 } })
-  await open('docx', await letter(1))
+  await open('docx', await letter(2))
   const [scroller, leaf] = [page.locator('.docx-editor__scroll-container'), page.locator('[data-page-number="1"]')]
-  const edges = async (part = leaf) => {
-    const [pane, sheet] = [(await scroller.boundingBox())!, (await part.boundingBox())!]
+  const edges = async () => {
+    const [pane, sheet] = [(await scroller.boundingBox())!, (await leaf.boundingBox())!]
     return [Math.round(sheet.x - pane.x), Math.round(pane.x + pane.width - sheet.x - sheet.width)]
   }
-  const text = leaf.locator('.layout-page-content')
-  // The pages find their place in steps.
-  await expect.poll(async () => (await edges(text)).every((edge) => edge > 5 && edge < 40)).toBe(true)
-  await expect.poll(async () => edges(text).then(([left, right]) => Math.abs(left - right))).toBeLessThan(16)
+  // The scrollbar is on the right.
+  await expect.poll(async () => (await edges()).every((edge) => edge > 10 && edge < 30)).toBe(true)
+  // Otherwise selecting to the end of a line would scroll the page sideways.
+  expect(await scroller.evaluate((element) => element.scrollWidth - element.clientWidth)).toBe(0)
   // Below the last page, there is nothing to scroll to.
   await scroller.evaluate((element) => element.scrollTo({ top: 9999 }))
-  const [pane, sheet] = [(await scroller.boundingBox())!, (await leaf.boundingBox())!]
+  const [pane, sheet] = [(await scroller.boundingBox())!, (await page.locator('[data-page-number="2"]').boundingBox())!]
   expect(pane.y + pane.height - sheet.y - sheet.height).toBeLessThan(50)
   await page.getByRole('button', { name: /Zoom level/ }).click()
   await page.getByRole('menuitemradio', { name: '100%' }).click()

@@ -2,7 +2,7 @@ import { useLayoutEffect, useState } from 'react'
 import { MAX_ZOOM, MIN_ZOOM } from '../../../../common/pictures/zoom-controls.tsx'
 
 /** The part of the container's width that stays free beside a page. */
-const GUTTER = 32
+export const GUTTER = 32
 
 /** In a container so narrow that pages would be smaller than this, they get the whole width, and what is beside them is scrolled to. */
 const MIN_ZOOM_BESIDE = 0.6

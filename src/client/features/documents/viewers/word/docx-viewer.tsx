@@ -9,7 +9,7 @@ import { useFindHighlights } from '../../../../kit/find/find-highlights.ts'
 import { FileLoading } from '../../../../common/pictures/file-loading.tsx'
 import { ShownOnlyContext } from '../states/shown-only-context.ts'
 import { WholeDocument } from '../states/whole-document.tsx'
-import { MAX_FIT_ZOOM, useFitWidth } from '../toolbar/use-fit-width.ts'
+import { GUTTER, MAX_FIT_ZOOM, useFitWidth } from '../toolbar/use-fit-width.ts'
 import { useReading, useReadPlace, type Reading } from '../toolbar/use-read-place.ts'
 import { useVisiblePage } from '../toolbar/use-visible-page.ts'
 import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
@@ -23,12 +23,6 @@ import { documentPositionAt, usePageText } from './use-page-text.ts'
 // Use only this computer's fonts. Otherwise the component would request missing ones from a public server.
 setGoogleFontsEnabled(false)
 
-/** The margins that the component leaves beside a page. */
-const PAGE_MARGINS = 48
-/** A page that would be smaller than this can't be read, so only its text fits the view. */
-const MIN_PAGE_ZOOM = 0.75
-/** The component takes a few frames to apply a zoom. */
-const LAID_OUT_FRAMES = 12
 /** The component's column of cards for comments and tracked changes, with its gap. Its width doesn't change with the zoom. */
 const CARDS = '.docx-unified-sidebar'
 const CARDS_WIDTH = 352
@@ -72,30 +66,16 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
   const [failure, setFailure] = useState<Error>()
   const [words, setWords] = useState('')
   const [step, setStep] = useState(0)
-  const { pageCount, pageWidth, scroller, text } = useDrawnPages(host)
+  const { pageCount, pageWidth, scroller } = useDrawnPages(host)
   const cardsWidth = hasCards ? CARDS_WIDTH : 0
   const tellShownOnly = useContext(ShownOnlyContext)
   // The attribute holds the page's number, not its index.
   const page = useVisiblePage({ pageIndexAttribute: 'data-page-number', scrollElement: scroller }) - 1
-  const wholePage = pageWidth && pageWidth + PAGE_MARGINS
-  const pageZoom = useFitWidth({ container: scroller, pageWidth: wholePage })
-  const besideCardsZoom = useFitWidth({ beside: cardsWidth, container: scroller, pageWidth: wholePage })
-  const textZoom = useFitWidth({ container: scroller, pageWidth: text.width })
-  const isTextFit = chosenZoom === undefined && pageZoom < MIN_PAGE_ZOOM && text.width > 0
-  const zoom = chosenZoom ?? (isTextFit ? Math.min(textZoom, MIN_PAGE_ZOOM) : Math.min(besideCardsZoom, MAX_FIT_ZOOM))
+  const fitZoom = Math.min(useFitWidth({ beside: cardsWidth, container: scroller, pageWidth }), MAX_FIT_ZOOM)
+  const zoom = chosenZoom ?? fitZoom
   useEffect(() => {
-    if (!pageCount) return undefined
-    editor.current?.setZoom(zoom)
-    if (!isTextFit || !scroller) return undefined
-    // The margins of the page are out of view on both sides, once the component has laid it out at this zoom.
-    let [frame, frames] = [0, 0]
-    const center = () => {
-      scroller.scrollLeft = (PAGE_MARGINS / 2 + text.left + text.width / 2) * zoom - scroller.clientWidth / 2
-      if (++frames < LAID_OUT_FRAMES) frame = requestAnimationFrame(center)
-    }
-    frame = requestAnimationFrame(center)
-    return () => cancelAnimationFrame(frame)
-  }, [isTextFit, pageCount, scroller, text, zoom])
+    if (pageCount) editor.current?.setZoom(zoom)
+  }, [pageCount, zoom])
   usePageText(host, () => editor.current?.getEditorRef()?.getView())
   useReadPlace({ numberAttribute: 'data-page-number', place, scroller })
   const [matches, setMatches] = useState<readonly DocumentMatch[]>([])
@@ -158,7 +138,7 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
           style={
             {
               '--cards-width': `${cardsWidth}px`,
-              '--pages-width': `${(pageWidth + PAGE_MARGINS) * zoom}px`,
+              '--pages-width': `${pageWidth * zoom + GUTTER}px`,
               '--pages-zoom': zoom,
             } as CSSProperties
           }
@@ -187,7 +167,7 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
 
 /** Reads the page count and size from the elements that the component has drawn: it reports them in no other way. */
 function useDrawnPages(host: HTMLElement | null) {
-  const [drawn, setDrawn] = useState({ pageCount: 0, pageWidth: 0, scroller: null as HTMLElement | null, text: { left: 0, width: 0 } })
+  const [drawn, setDrawn] = useState({ pageCount: 0, pageWidth: 0, scroller: null as HTMLElement | null })
   useEffect(() => {
     if (!host) return undefined
     let frame = 0
@@ -196,9 +176,7 @@ function useDrawnPages(host: HTMLElement | null) {
       const pages = host.querySelectorAll<HTMLElement>('[data-page-number]')
       const first = pages[0]
       if (!first) return
-      const content = first.querySelector<HTMLElement>('.layout-page-content')
-      const text = { left: content?.offsetLeft ?? 0, width: content?.offsetWidth ?? 0 }
-      const next = { pageCount: pages.length, pageWidth: first.offsetWidth, scroller: findVerticalScrollParent(first), text }
+      const next = { pageCount: pages.length, pageWidth: first.offsetWidth, scroller: findVerticalScrollParent(first) }
       setDrawn((last) => (last.pageCount === next.pageCount && last.scroller === next.scroller ? last : next))
     }
     const observer = new MutationObserver(() => (frame ||= requestAnimationFrame(measure)))

@@ -18,6 +18,7 @@ import { DocxThumbnailRail } from './docx-thumbnail-rail.tsx'
 import './docx-viewer.css'
 import { withAllNotes } from './all-notes.ts'
 import { substituteFonts } from './substitute-fonts.ts'
+import { spaceTables } from './table-spacing.ts'
 import { documentPositionAt, usePageText } from './use-page-text.ts'
 
 // Use only this computer's fonts. Otherwise the component would request missing ones from a public server.
@@ -42,8 +43,11 @@ async function readWordFile(url: string, signal: AbortSignal): Promise<WordFile>
     async edit(parts) {
       const notes = await withAllNotes(parts)
       hasCards = notes.hasCards
-      const read = async (name: string) => notes.changed.get(name) ?? parts.read(name)
-      return new Map([...notes.changed, ...(await substituteFonts({ ...parts, read }, canRenderFont))])
+      const changed = new Map(notes.changed)
+      const now = { ...parts, read: async (name: string) => changed.get(name) ?? parts.read(name) }
+      for (const [name, text] of await spaceTables(now)) changed.set(name, text)
+      for (const [name, text] of await substituteFonts(now, canRenderFont)) changed.set(name, text)
+      return changed
     },
     mainPart: /^word\/document\d*\.xml$/,
     signal,

@@ -79,7 +79,8 @@ test('undo, or Backspace, takes back what typing has formatted, and leaves every
 })
 
 test('a list begins with 1, goes on with its next number, and shows the numbers of its file wherever the caret is', async () => {
-  const { onDisk, page } = await write('Start\n\n3. three\n4. four\n\nA\n\nB\n\nC\n')
+  const { onDisk, page } = await write('Start\n\nA\n\nB\n\n3. three\n4. four\n')
+  // Otherwise the browser would count from 1.
   expect(await page.locator('.ProseMirror > ol').evaluate((list) => getComputedStyle(list).contentVisibility)).toBe('visible')
   await page.getByText('Start').click()
   await page.keyboard.press('End')

@@ -23,11 +23,15 @@ test('a copied passage brings its notes, by another name where theirs is taken',
   await page.getByText('Rain').click()
   await page.keyboard.press('Home')
   await page.keyboard.press('Shift+End')
-  const copied = await page.evaluate(() => {
-    const clipboardData = new DataTransfer()
-    document.querySelector('.ProseMirror')!.dispatchEvent(new ClipboardEvent('copy', { bubbles: true, cancelable: true, clipboardData }))
-    return clipboardData.getData('text/html')
-  })
+  const copy = () =>
+    page.evaluate(() => {
+      const clipboardData = new DataTransfer()
+      document.querySelector('.ProseMirror')!.dispatchEvent(new ClipboardEvent('copy', { bubbles: true, cancelable: true, clipboardData }))
+      return clipboardData.getData('text/html')
+    })
+  // The editor learns of a selection a moment later.
+  await expect.poll(copy).toContain('fell.')
+  const copied = await copy()
   const chapter = 'Hail[^2] too.\n\n[^2]: Anna.\n'
   await reopen(page, chapter)
   await page.getByText('Hail').click()

@@ -60,9 +60,9 @@ const pastedNotes = $prose(
         const isPasted = transactions.some(({ steps }) => steps.some((step) => step instanceof ReplaceStep && hasNote(step.slice.content)))
         if (!isPasted) return null
         const pasted: { at: number; reference: Node }[] = []
-        doc.descendants(
-          (node, at) => void (node.type.name === REFERENCE && node.attrs.note !== null && pasted.push({ at, reference: node })),
-        )
+        doc.descendants((node, at) => {
+          if (node.type.name === REFERENCE && node.attrs.note !== null) pasted.push({ at, reference: node })
+        })
         for (const { at, reference } of pasted) {
           const note = readNote(schema, reference.attrs.note)
           const label = note ? labelFor(note) : reference.attrs.label

@@ -20,6 +20,8 @@ export type Busy = {
 }
 type WindowTabAsksServices = {
   busyIn: () => Promise<Busy | undefined>
+  /** The person's own pages in which the group's agents may act. */
+  givenPages: (group: string) => readonly string[]
   groupOnScreen: () => string | undefined
   /** Whether the tabs of the group on screen cover its chat, because there is room for only one of them. */
   hasTabsOverChat: () => boolean
@@ -30,25 +32,29 @@ type WindowTabAsksServices = {
 }
 
 const GONE: TabAnswer = { error: 'That tab is no longer open.' }
+const THEIRS: TabAnswer = { error: 'That tab is the user’s own, so it stays open.' }
 
 /**
- * How to show something in a group so that it takes nobody out of what they are doing: at once, beside its chat wherever that is, or behind
- * the selected tab.
+ * How to show something in a group so that it takes nobody out of what they are doing: at once, beside its chat wherever that is, there too
+ * but only once they open the tabs, or behind the selected tab.
  */
-type Way = 'now' | 'in its chat' | 'behind'
+type Way = 'now' | 'in its chat' | 'once opened' | 'behind'
 
 async function wayToShow(group: string | undefined, services: WindowTabAsksServices): Promise<Way> {
   const busy = await services.busyIn()
   // With tabs, a small window covers more of the screen below.
-  if (group !== undefined && services.isInSmallWindow(group))
-    return !busy || (busy.smallWindow === group && !busy.isInTab) ? 'in its chat' : 'behind'
+  if (group !== undefined && services.isInSmallWindow(group)) {
+    if (busy?.isInTab) return 'behind'
+    return !busy || busy.smallWindow === group ? 'in its chat' : 'once opened'
+  }
   if (!busy) return 'now'
   if (group === undefined || group !== services.groupOnScreen()) return 'in its chat'
-  return busy.isInTab || services.hasTabsOverChat() ? 'behind' : 'now'
+  if (busy.isInTab) return 'behind'
+  return services.hasTabsOverChat() ? 'once opened' : 'now'
 }
 
 function bringUp(group: string | undefined, way: Way, { setPaneOpen, showGroup }: Openers): void {
-  if (group === undefined || way === 'behind') return
+  if (group === undefined || way === 'behind' || way === 'once opened') return
   if (way === 'now') showGroup(group)
   else setPaneOpen(group, true)
 }
@@ -65,8 +71,12 @@ export async function actOnTab(ask: WindowTabRequest, services: WindowTabAsksSer
     return owner === undefined ? tab : tabs.find((one) => one.id === owner)
   }
   switch (ask.action) {
-    case 'list':
-      return { tabs: group === undefined ? [] : tabsIn(windowTabs.state(), group).map((tab) => describeTab(tab, tabs)) }
+    case 'list': {
+      if (group === undefined) return { tabs: [] }
+      const given = services.givenPages(group)
+      const listed = [...tabsIn(windowTabs.state(), group), ...tabs.filter((tab) => tab.group !== group && given.includes(tab.id))]
+      return { tabs: listed.map((tab) => describeTab(tab, tabs)) }
+    }
     case 'show': {
       const tab = tabOf(ask.tabId)
       if (!tab) return GONE
@@ -78,6 +88,7 @@ export async function actOnTab(ask: WindowTabRequest, services: WindowTabAsksSer
     case 'restore':
       return pages.restore(ask.tabId) ? { tabId: ask.tabId } : GONE
     case 'close':
+      if (group !== undefined && tabOf(ask.tabId)?.group !== group && services.givenPages(group).includes(ask.tabId)) return THEIRS
       windowTabs.close(tabOf(ask.tabId)?.id ?? ask.tabId)
       return {}
     case 'replace': {
@@ -112,7 +123,11 @@ async function openTarget(target: TabTarget, wanted: Wanted, services: WindowTab
   if (url !== undefined && runsScript(url)) return { error: 'An address that brings its own content can’t be opened.' }
   if (replacing) return answered(pages.pageInPlaceOf(replacing, url))
   if (group === undefined) return answered(openers.openPage(url ?? 'about:blank', { newTab: true, behind: way !== 'now' }))
-  if (way === 'behind') return answered(pages.openBehind(url, group))
+  if (way === 'behind' || way === 'once opened') {
+    const behind = pages.openBehind(url, group)
+    if (way === 'once opened') windowTabs.select(behind)
+    return answered(behind)
+  }
   const id =
     url === undefined
       ? pages.open(url, { group, show: true })

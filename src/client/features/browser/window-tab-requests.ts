@@ -7,6 +7,7 @@ import { followStream } from '../../common/base/rpc/follow-stream.ts'
 import { isKeyboardInPage, pooledGuests } from '../../common/pages/pool.ts'
 import type { BrowserTabs } from '../../common/tabs/openers/browser-tabs.ts'
 import type { Openers } from '../../common/tabs/openers/openers.ts'
+import { givenPagesAtom } from '../../common/tabs/given-pages.ts'
 import { useWindowTabActions } from '../../common/tabs/window-tabs/use-window-tabs.ts'
 import { groupOnScreenAtom } from '../../common/tabs/window-tabs/group-on-screen.ts'
 import { chatBelowAtom, composeGroupsAtom } from '../../common/tabs/compose-state.ts'
@@ -39,6 +40,7 @@ export function WindowTabRequests({ openers, pages }: { openers: Openers; pages:
   const answer = useEffectEvent(async (ask: WindowTabRequest) => {
     const given = await actOnTab(ask, {
       busyIn,
+      givenPages: (group) => store.get(givenPagesAtom)[group] ?? [],
       groupOnScreen: () => store.get(groupOnScreenAtom),
       hasTabsOverChat: () => paneFillsRow(store.get(chatBelowAtom) ?? Infinity),
       isInSmallWindow: (group) => store.get(composeGroupsAtom).has(group),

@@ -18,15 +18,22 @@ const here = chatHref(CHAT)
 const click = { altKey: false, ctrlKey: false, metaKey: false, preventDefault() {}, shiftKey: false }
 
 type Window = ReturnType<typeof standAt>
-type Around = { busy?: Busy; isNarrow?: boolean; isSmall?: boolean }
+type Around = { busy?: Busy; given?: string[]; isNarrow?: boolean; isSmall?: boolean }
 const actOn = async (
   window: Window,
   ask: WindowTabAction & Pick<WindowTabRequest, 'chatId'>,
-  { busy, isNarrow = false, isSmall = false }: Around = {},
+  { busy, given = [], isNarrow = false, isSmall = false }: Around = {},
 ) =>
   actOnTab(
     { ...ask, id: CHAT, requestId: 'r' },
-    { ...window, busyIn: async () => busy, hasTabsOverChat: () => isNarrow, isInSmallWindow: () => isSmall, pages: window.browser },
+    {
+      ...window,
+      busyIn: async () => busy,
+      givenPages: () => given,
+      hasTabsOverChat: () => isNarrow,
+      isInSmallWindow: () => isSmall,
+      pages: window.browser,
+    },
   )
 
 /** All the ways in which a page can be opened in a chat. */
@@ -70,8 +77,8 @@ test.each([
   ['writes a message elsewhere', OTHER_CHAT, { busy: inMessage }, 'waits'],
   ['writes in the tab beside the chat', CHAT, { busy: inTab }, 'behind'],
   ['writes a message beside it', CHAT, { busy: inMessage }, 'shown'],
-  ['writes a message that it would cover', CHAT, { busy: inMessage, isNarrow: true }, 'behind'],
-  ['writes below the chat’s small window', OTHER_CHAT, { busy: inMessage, isSmall: true }, 'behind'],
+  ['writes a message that it would cover', CHAT, { busy: inMessage, isNarrow: true }, 'once opened'],
+  ['writes below the chat’s small window', OTHER_CHAT, { busy: inMessage, isSmall: true }, 'once opened'],
   ['writes in the chat’s small window', OTHER_CHAT, { busy: { ...inMessage, smallWindow: CHAT }, isSmall: true }, 'waits'],
   ['reads below the chat’s small window', OTHER_CHAT, { isSmall: true }, 'waits'],
 ] as const)('what an agent shows takes nobody away who %s', async (_, chat, around, way) => {
@@ -296,4 +303,13 @@ test('an agent that shows an HTML file can continue in its page', async () => {
   expect((await actOn(window, { action: 'list', chatId: CHAT })).tabs).toContainEqual(
     expect.objectContaining({ id: shown.tabId, kind: 'page' }),
   )
+})
+
+test('a page of the person’s own that they gave to a chat is among its tabs, stays where it is, and no agent closes it', async () => {
+  const own: WindowTab = { id: 'own', kind: 'page', url: 'https://form.test/' }
+  const window = standAt(here, [page, own])
+  const listed = async (given: string[]) => (await actOn(window, { action: 'list', chatId: CHAT }, { given })).tabs?.map(({ id }) => id)
+  expect([await listed([]), await listed(['own', 'closed'])]).toEqual([['p'], ['p', 'own']])
+  expect(await actOn(window, { action: 'close', chatId: CHAT, tabId: 'own' }, { given: ['own'] })).toHaveProperty('error')
+  expect(window.windowTabs.state().tabs.find(({ id }) => id === 'own')).toEqual(own)
 })

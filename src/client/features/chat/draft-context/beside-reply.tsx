@@ -4,8 +4,9 @@ import { useState } from 'react'
 import type { DraftPath } from '../../../../shared/drafts.ts'
 import { draftsAtom } from '../../../common/base/drafts.ts'
 import { useIsFloating } from '../../../common/tabs/floating.ts'
+import { givenPagesAtom } from '../../../common/tabs/given-pages.ts'
 import { windowTabsAtom } from '../../../common/tabs/window-tabs/window-tabs-atom.ts'
-import { itemOfTab, linesOfItem } from './context-item.ts'
+import { includedItemsOf, itemOfTab, linesOfItem } from './context-item.ts'
 import { ContextChips } from './context-chips.tsx'
 import { lineKeyOf } from './context-lines.ts'
 import { chatSuggestionOf, contextItemOf } from './draft-context.ts'
@@ -37,7 +38,15 @@ export function BesideReply({ attached, chatId, onAttach }: BesideReplyProps) {
 
   const beside = tab && itemOfTab(tab, { finderOf, group: chatId, held: new Set(attached.map(lineKeyOf)) })
   const shown = new Set(beside && linesOfItem(beside).map(lineKeyOf))
-  const held = new Set([...attached.map(lineKeyOf), ...shown, ...sent, ...taken.lines.map(lineKeyOf), ...taken.sent])
+  const given = useAtomValue(givenPagesAtom)[chatId]
+  // The agent only reads a page that the person asked about. Adding it to a reply lets the agent act in it, so it is offered until then.
+  const mayBeGiven = inView?.kind === 'page' && !includedItemsOf(inView) && !given?.includes(inView.id)
+  const held = new Set([
+    ...attached.map(lineKeyOf),
+    ...shown,
+    ...taken.lines.map(lineKeyOf),
+    ...(mayBeGiven ? [] : [...sent, ...taken.sent]),
+  ])
   const isOut = beside !== undefined && isLeftOut(leftOut, beside.tab)
   const behind = isFloating ? chatSuggestionOf({ chat: chatId, finderOf, held, inView }) : undefined
   const leave = (isNowOut: boolean) => beside && setLeftOut({ group: chatId, isOut: isNowOut, tab: beside.tab })

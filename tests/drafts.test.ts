@@ -69,6 +69,8 @@ test('a page in its own tab is sent with a reply in a small window, and the butt
   await say(window, 'Is it near?')
   await small(window).getByText('It is.').waitFor()
   expect(toldWith('Is it near?')).toContain(`${site.address}/rooms`)
+  // By adding it, the person lets the agent act in it.
+  expect(toldWith('Is it near?')).toContain(`(this chat's tab tab_`)
   // It was only sent with that reply, and isn't offered again.
   await expect.poll(() => small(window).locator('[data-slot=context-chip], [data-slot=offered-chip]').count()).toBe(0)
   await small(window).getByRole('button', { name: 'Close' }).click()
@@ -84,6 +86,9 @@ test('a page in its own tab is sent with a reply in a small window, and the butt
   await say(window, 'How many beds?')
   await small(window).getByText('Five.').waitFor()
   expect(toldWith('How many beds?')).toContain(`${site.address}/rooms`)
+  // The agent may only read this page, and asks for it if that isn't enough.
+  expect(toldWith('How many beds?')).toContain('in their own tab')
+  await small(window).getByRole('button', { name: 'Take De Wilg along' }).waitFor()
   await small(window).getByRole('button', { name: 'Close' }).click()
 })
 

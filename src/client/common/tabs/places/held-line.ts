@@ -23,36 +23,53 @@ const BLOCKS = 'p, li, pre, td, th, h1, h2, h3, h4, h5, h6, div'
 /**
  * Keeps the line at the caret where it is on screen, or else the first visible one, while the window's zoom or the width of the text changes.
  * The browser does this only for what gets taller above the view. Returns a function that ends it.
+ *
+ * An editor that draws only the lines in view gives `follow`: it remembers a line by itself, and returns what brings it back to a distance from
+ * the upper edge.
  */
-export function holdLine(scroller: HTMLElement): () => void {
+export function holdLine(scroller: HTMLElement, follow?: (line: Line) => ((top: number) => void) | undefined): () => void {
   const left = new AbortController()
   let line: Line | undefined
+  let bring: ((top: number) => void) | undefined
   let size = ''
+  let block: { element: HTMLElement; width: number } | undefined
   let scrolledTo = 0
   /** From such a change on, until the person does something: what comes into view by it gets its real height only then. */
   let isHolding = false
 
-  const sizeNow = () => {
-    const block = line && blockOf(line.node)
-    const { clientHeight, clientWidth, currentCSSZoom } = scroller
-    return [clientWidth, clientHeight, currentCSSZoom, block?.isConnected ? block.offsetWidth : ''].join(' ')
+  const measure = () => {
+    const element = line && blockOf(line.node)
+    block = element ? { element, width: element.offsetWidth } : undefined
+    size = sizeOf(scroller)
+    scrolledTo = scroller.scrollTop
   }
+  const isResized = () => size !== sizeOf(scroller) || (block?.element.isConnected && block.element.offsetWidth !== block.width)
   const note = () => {
     line = lineIn(scroller, line)
-    size = sizeNow()
-    scrolledTo = scroller.scrollTop
+    bring = line && follow?.(line)
+    if (follow && !bring) line = undefined
+    measure()
   }
   const release = () => {
     isHolding = false
     scroller.style.overflowAnchor = ''
   }
-  const isScrolledByOthers = () => {
+  const isScrolledByOthers = (event?: Event) => {
     const { clientHeight, scrollHeight, scrollTop } = scroller
+    if (follow) {
+      // Such an editor scrolls by itself as it measures its lines, which leaves them where they are.
+      const box = event && line && boxAt(line)
+      return event !== undefined && !(box && line && Math.abs(box.top - scroller.getBoundingClientRect().top - line.top) <= 2)
+    }
     // A text that gets shorter only moves back to its end.
     return scrollTop > scrolledTo + 1 || (scrollTop < scrolledTo - 1 && scrollTop < scrollHeight - clientHeight - 1)
   }
   const hold = () => {
     isHolding = true
+    if (line && bring) {
+      bring(line.top)
+      return measure()
+    }
     // The browser would go by another line.
     scroller.style.overflowAnchor = 'none'
     const box = line && boxAt(line)
@@ -61,18 +78,17 @@ export function holdLine(scroller: HTMLElement): () => void {
       const by = box.top - scroller.getBoundingClientRect().top - Math.min(line.top, Math.max(0, last))
       if (Math.abs(by) >= 1) scroller.scrollBy({ behavior: 'instant', top: by / zoomOf(scroller) })
     }
-    size = sizeNow()
-    scrolledTo = scroller.scrollTop
+    measure()
   }
-  const look = () => {
+  const look = (event?: Event) => {
     // A hidden text has no lines.
     if (!scroller.clientHeight) return
-    if (isHolding && isScrolledByOthers()) release()
-    if (isHolding || (line && size !== sizeNow())) hold()
+    if (isHolding && isScrolledByOthers(event)) release()
+    if (isHolding || (line && isResized())) hold()
     else note()
   }
 
-  const sizes = new ResizeObserver(look)
+  const sizes = new ResizeObserver(() => look())
   const contents = new MutationObserver(() => watch())
   const watch = () => {
     sizes.disconnect()
@@ -113,6 +129,8 @@ export function holdLine(scroller: HTMLElement): () => void {
     heldLines.delete(scroller)
   }
 }
+
+const sizeOf = ({ clientHeight, clientWidth, currentCSSZoom }: Element) => [clientWidth, clientHeight, currentCSSZoom].join(' ')
 
 const zoomOf = (element: Element) => element.currentCSSZoom ?? 1
 

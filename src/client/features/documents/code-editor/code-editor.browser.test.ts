@@ -262,3 +262,32 @@ test('a tab says how old a missed change is, and updates a table in a read-only 
     expect(await page.getByText('No such file').count()).toBe(0)
   }
 })
+
+test('the line at the caret stays where it is while the width and the zoom change', async () => {
+  const { line, page } = await open(
+    Array.from({ length: 300 }, (_, at) => `Town ${at}: ${'a street and its houses, '.repeat(at % 9)}`).join('\n'),
+  )
+  const frame = page
+    .locator('.bg-background')
+    .filter({ has: page.locator('.cm-editor') })
+    .last()
+  await line('Town 3:').hover()
+  await page.mouse.wheel(0, 4000)
+  await line('Town 3:').waitFor({ state: 'detached' })
+  await page.waitForTimeout(300)
+  const box = await frame.boundingBox()
+  await page.mouse.click((box?.x ?? 0) + 200, (box?.y ?? 0) + 250)
+  await page.waitForTimeout(200)
+  const caretTop = () =>
+    frame.evaluate((element) => {
+      const [caret] = getSelection()?.getRangeAt(0).getClientRects() ?? []
+      return caret && caret.top - element.getBoundingClientRect().top
+    })
+  const before = (await caretTop()) ?? 0
+  expect(before).toBeGreaterThan(200)
+  for (const style of ['width: 400px', 'width: 600px; zoom: 1.25', '']) {
+    await frame.evaluate((element, next) => element.setAttribute('style', next), style)
+    await page.waitForTimeout(300)
+    expect(Math.abs(((await caretTop()) ?? 0) - before)).toBeLessThan(12)
+  }
+})

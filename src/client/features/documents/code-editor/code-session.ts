@@ -16,6 +16,7 @@ import {
 import { syntaxClassHighlighter, syntaxLanguage } from '../../../../shared/syntax-highlight.ts'
 import { getLanguageFromFilePath } from '../../../../shared/syntax-highlight-names.ts'
 import { FILE_SCROLLER_ATTRIBUTE } from '../../../common/files/open/scroll-open-file.ts'
+import { holdLine } from '../../../common/tabs/places/held-line.ts'
 import { createLeftBehind } from '../../../common/files/live/left-behind.ts'
 import { followOwnWrites } from '../../../common/files/live/own-writes.ts'
 import { createEditKeeper, type UnsavedEdits } from '../../../common/files/live/unsaved-edits.ts'
@@ -136,6 +137,17 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
   })
 
   view.scrollDOM.setAttribute(FILE_SCROLLER_ATTRIBUTE, '')
+  const letLineGo = holdLine(view.scrollDOM, ({ node, offset }) => {
+    if (!view.contentDOM.contains(node)) return undefined
+    const at = view.posAtDOM(node, offset)
+    return (top) => {
+      const place = Math.min(at, view.state.doc.length)
+      const last = view.scrollDOM.getBoundingClientRect().height - 2 * view.defaultLineHeight * view.scaleY
+      view.dispatch({ effects: EditorView.scrollIntoView(place, { y: 'start', yMargin: Math.min(top, Math.max(0, last)) }) })
+      // Scrolls at once, not in the next frame.
+      view.coordsAtPos(place)
+    }
+  })
 
   let counting: ReturnType<typeof setTimeout> | undefined
   const asOthers = [external.of(true), Transaction.addToHistory.of(false), Transaction.remote.of(true)]
@@ -225,6 +237,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
       if (history) changedTexts.leave(live.path(), { doc: state.doc, history })
       clearTimeout(unlit)
       clearTimeout(counting)
+      letLineGo()
       view.destroy()
     },
   }

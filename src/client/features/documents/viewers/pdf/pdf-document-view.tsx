@@ -103,7 +103,8 @@ export function PdfDocumentView({ documentId, isRailOpen, onRailToggle, place }:
           {/* The pages are drawn in the screen's own pixels, or they would blur. */}
           <div className="size-full" style={{ zoom: 1 / appZoom }}>
             <GlobalPointerProvider documentId={documentId}>
-              <Viewport documentId={documentId} tabIndex={0}>
+              {/* With a scrollbar that comes and goes, a page of nearly the view's height would fit neither way. */}
+              <Viewport className="[scrollbar-gutter:stable]" documentId={documentId} tabIndex={0}>
                 <ZoomGestureWrapper documentId={documentId}>
                   <Scroller
                     documentId={documentId}

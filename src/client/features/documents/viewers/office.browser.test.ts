@@ -60,20 +60,29 @@ test('a table of a Word file is copied with tabs between its cells, each in its 
   const { open, page } = await openDocuments()
   const row = (...cells: string[]) => `<w:tr>${cells.map((cell) => `<w:tc>${wordParagraph(cell)}</w:tc>`).join('')}</w:tr>`
   const long = 'Thank you for your order of twelve chairs. '.repeat(5).trim()
-  await open('docx', await wordFile(`${wordParagraph(long)}<w:tbl>${row('Chair', '12', '1,440')}${row('Table', '2', '980')}</w:tbl>`))
+  await open(
+    'docx',
+    await wordFile(
+      `${wordParagraph(long)}<w:tbl>${row('Chair', '12', '1,440')}${row('Table', '2', '980')}</w:tbl><w:p/>${wordParagraph('Regards')}`,
+    ),
+  )
   await page.getByText('1,440').first().waitFor()
-  const copiedFrom = async (first: string, last: string) => {
+  const copiedFrom = async (first: string, last: string, beyond = -1) => {
     const [from, to] = await Promise.all(
       [first, last].map(async (text) => (await page.locator('.layout-run').getByText(text, { exact: true }).boundingBox())!),
     )
     await page.mouse.click(5, 500)
     await page.mouse.move(from!.x + 1, from!.y + from!.height / 2)
     await page.mouse.down()
-    await page.mouse.move(to!.x + to!.width - 1, to!.y + to!.height / 2, { steps: 4 })
+    await page.mouse.move(to!.x + to!.width + beyond, to!.y + to!.height / 2, { steps: 4 })
     await page.mouse.up()
     return copied(page)
   }
   expect(await copiedFrom('Chair', '980')).toBe('Chair\t12\t1,440\nTable\t2\t980')
+  const [margin, end] = await Promise.all(
+    [page.locator('[data-page-number="1"]'), page.locator('.layout-run').getByText('980')].map((place) => place.boundingBox()),
+  )
+  expect(await copiedFrom('Table', '980', margin!.x + margin!.width - end!.x - end!.width - 9)).toBe('Table\t2\t980')
   expect(await copiedFrom('12', '2')).toBe('\t12\t1,440\nTable\t2')
   expect(await copiedFrom('12', '1,440')).toBe('12\t1,440')
   await page.locator('.layout-run').first().click({ clickCount: 3 })

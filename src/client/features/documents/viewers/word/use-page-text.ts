@@ -38,9 +38,12 @@ export function usePageText(host: HTMLElement | null, viewOf: () => EditorView |
       note()
       const { doc } = view.state
       const texts = Array.from(host.querySelectorAll<HTMLElement>(TEXT))
-      const from = ends.from?.place ?? placeOf(texts.findLast((text) => range.comparePoint(text, 0) < 0)) ?? 0
+      let from = ends.from?.place ?? placeOf(texts.findLast((text) => range.comparePoint(text, 0) < 0)) ?? 0
       const after = texts.find((text) => range.comparePoint(text, 0) > 0)
-      const to = ends.to?.place ?? (after ? Number(after.dataset.pmStart) : doc.content.size)
+      let to = ends.to?.place ?? (after ? Number(after.dataset.pmStart) : doc.content.size)
+      // In the margin beside a line, the selection reaches to the next words. The line breaks between aren't meant.
+      while (from < to && !doc.resolve(from).nodeAfter?.isInline) from++
+      while (from < to && !doc.resolve(to).nodeBefore?.isInline) to--
       if (from >= to) return
       const { dom } = view.serializeForClipboard(doc.slice(from, to))
       dom.querySelector('tr')?.prepend(...Array.from({ length: cellsBefore(doc, from, to) }, () => document.createElement('td')))

@@ -88,7 +88,11 @@ test.each([
   ] as const) {
     const window = standAt(chatHref(chat), [page])
     const address = target.kind === 'page' ? URL_ : fileHref(target.path)
-    const expected = [[`${chatHref(chat)} *`], way === 'behind' ? [`${page.url} *`, address] : [page.url, `${address} *`], way !== 'behind']
+    const expected = [
+      [`${chatHref(chat)} *`],
+      way === 'behind' ? [`${page.url} *`, address] : [page.url, `${address} *`],
+      way !== 'behind' && way !== 'once opened',
+    ]
     await actOn(window, { action: 'open', chatId: CHAT, show: true, target }, around)
     expect([window.strip(), window.group(), window.isPaneOpen()]).toEqual(expected)
     const shown = window.windowTabs.state().tabs.find(({ id }) => id !== page.id)!

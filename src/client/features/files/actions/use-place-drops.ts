@@ -1,6 +1,4 @@
 import { useEffect, useEffectEvent } from 'react'
-import { joinHostPath } from '../../../../shared/host-path.ts'
-import { hostPathIn } from '../page/host-paths.ts'
 import { ownDraggedPaths, SPRING_AFTER_MS } from '../../../common/files/drag/own-drag.ts'
 import { carriesFiles, changesNothing, dropEffectOn, placeDropped } from './dropped-files.ts'
 import type { PageNow } from './page-now.ts'
@@ -52,8 +50,8 @@ export function usePlaceDrops(page: () => PageNow, { isUp, maySpringTo }: Places
       if (folder === undefined) return
       event.preventDefault()
       event.stopPropagation()
-      const { current, endSpring, root } = page()
-      endSpring(hostPathIn(root, current) === joinHostPath(folder, ''))
+      // It makes no difference whether the place had time to open.
+      page().endSpring(false)
       void placeDropped(event, folder, page)
     }
     const end = () => moveTo(null)

@@ -528,6 +528,8 @@ test('an open file is saved even if its folder is renamed while the person types
   writeFileSync(chosen, free)
   await choose()
   await saveElsewhere.waitFor({ state: 'detached' })
+  // The text stays on screen until the new file is drawn.
+  await expect.poll(() => open.getByText(`Dear all, ${words}`).count()).toBe(1)
   await open.getByText(`Dear all, ${words}`).click()
   await window.keyboard.press('End')
   await window.keyboard.type('!')

@@ -75,6 +75,17 @@ test('a text that is opened has the caret at its start, and any other file leave
   await expect.poll(() => existsSync(path.join(folder, 'd.svg'))).toBe(false)
 })
 
+test('what is typed for a document that can only be shown reaches no other file', async () => {
+  const { onDisk, open, window } = await openDesk({ 'letter.docx': 'damaged', 'zoo.txt': 'Two\n' })
+  await row(window, '/letter.docx').dblclick()
+  await window.getByRole('region', { name: 'Open file' }).waitFor()
+  await window.keyboard.type('zoo')
+  await window.keyboard.press('Enter')
+  await window.keyboard.type('is closed')
+  await open('zoo.txt')
+  expect(onDisk('zoo.txt')).toBe('Two\n')
+})
+
 test('a text takes the keyboard as soon as it is opened, also if it was shown before, unless nobody can write in it', async () => {
   const long = Array.from({ length: 300 }, (_, line) => `Line ${line}\n`).join('\n')
   const message = '---\nto: ann@example.org\nsubject: Hello\n---\n\nDear Ann\n'

@@ -53,6 +53,8 @@ export function isTextToWriteIn(hostPath: string): boolean {
 }
 /** The same for a text or a table. */
 export const isFileToWriteIn = (hostPath: string): boolean => isTextToWriteIn(hostPath) || viewerOf(hostPath) === 'csv'
+/** Whether people write in it with another program, and may forget that this one only shows it. */
+export const isFileWrittenElsewhere = (hostPath: string): boolean => /^(?:docx|iwork|pptx|xlsx)$/.test(viewerOf(hostPath) ?? '')
 const viewerOf = (hostPath: string) => kindOfFile(getFileType({ filename: nameOf(hostPath) })).viewer
 
 /**

@@ -18,7 +18,7 @@ import { focusHomeIn, focusScreenHome, registerKeyboardHome } from '../../../kit
 import { useRowOfScreen } from '../../../common/tabs/row-slots.ts'
 import { useChord } from '../../../common/base/rpc/command-stream.ts'
 import { useIsActiveTab } from '../../../kit/hooks/active-tab.ts'
-import { isFileToWriteIn, isTextToWriteIn, writeInOpen } from '../../../common/files/live/write-once-open.ts'
+import { isFileToWriteIn, isFileWrittenElsewhere, isTextToWriteIn, writeInOpen } from '../../../common/files/live/write-once-open.ts'
 import { FILE_SCROLLER_ATTRIBUTE } from '../../../common/files/open/scroll-open-file.ts'
 import { api } from '../../../common/base/bridge-api.ts'
 import { cn } from '../../../kit/tools/cn.ts'
@@ -103,6 +103,8 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
     const part = filePart.current
     const goOnInRows = () => (folderPart.current ? focusRows(folderPart.current) : part && focusContent(part))
     if (isWrittenIn && part) writeInOpened(part, hostPath, goOnInRows)
+    // What is typed for it must not reach the files.
+    else if (isFileWrittenElsewhere(hostPath) && part) focusContentOnceDrawn(part)
     else goOnInRows()
   }
   const closeFile = () => {

@@ -1,5 +1,5 @@
 /** A line of text on screen. */
-type Line = {
+export type Line = {
   node: Node
   offset: number
   /** From the upper edge of the scroll container, in pixels on screen. */
@@ -72,12 +72,8 @@ export function holdLine(scroller: HTMLElement, follow?: (line: Line) => ((top: 
     }
     // The browser would go by another line.
     scroller.style.overflowAnchor = 'none'
-    const box = line && boxAt(line)
-    if (line && box) {
-      const last = scroller.clientHeight * zoomOf(scroller) - box.height
-      const by = box.top - scroller.getBoundingClientRect().top - Math.min(line.top, Math.max(0, last))
-      if (Math.abs(by) >= 1) scroller.scrollBy({ behavior: 'instant', top: by / zoomOf(scroller) })
-    }
+    const top = (line && movedBy(scroller, line)) ?? 0
+    if (Math.abs(top) * zoomOf(scroller) >= 1) scroller.scrollBy({ behavior: 'instant', top })
     measure()
   }
   const look = (event?: Event) => {
@@ -130,14 +126,22 @@ export function holdLine(scroller: HTMLElement, follow?: (line: Line) => ((top: 
   }
 }
 
+/** How far a line has moved down since, in layout pixels. A line that would no longer be in view may move up. */
+export function movedBy(scroller: Element, line: Line): number | undefined {
+  const box = boxAt(line)
+  if (!box) return undefined
+  const last = scroller.clientHeight * zoomOf(scroller) - box.height
+  return (box.top - scroller.getBoundingClientRect().top - Math.min(line.top, Math.max(0, last))) / zoomOf(scroller)
+}
+
 const sizeOf = ({ clientHeight, clientWidth, currentCSSZoom }: Element) => [clientWidth, clientHeight, currentCSSZoom].join(' ')
 
 const zoomOf = (element: Element) => element.currentCSSZoom ?? 1
 
 const blockOf = (node: Node) => (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>(BLOCKS)
 
-/** `before` is the last one, for when something covers the text. */
-function lineIn(scroller: HTMLElement, before: Line | undefined): Line | undefined {
+/** The line to hold: the one at the caret, or else the first visible one. `before` is the last one, for when something covers the text. */
+export function lineIn(scroller: HTMLElement, before?: Line): Line | undefined {
   const { bottom, left, top, width } = scroller.getBoundingClientRect()
   const lineAt = (node: Node | null | undefined, offset = 0): Line | undefined => {
     if (!node || node === scroller || !scroller.contains(node)) return undefined

@@ -153,7 +153,7 @@ test('the reader stays at their turn when the window becomes narrower', async ()
   expect(await topOf(page, 'Question 100')).toBeCloseTo(before!, 0)
 })
 
-test('when the zoom changes, a reader at the end stays there, and any other at their turn', async () => {
+test('when the zoom changes, a reader at the end stays there, and any other at their line', async () => {
   const { page, viewport } = await openShared()
   const zoomTo = async (zoom: number) => {
     await page
@@ -171,8 +171,11 @@ test('when the zoom changes, a reader at the end stays there, and any other at t
   const row = page.locator('[data-message-id]', { hasText: 'Question 100' })
   await row.evaluate((element) => element.scrollIntoView())
   await page.waitForTimeout(300)
+  const line = row.getByText('Question 100').first()
+  const top = async () => (await line.boundingBox())!.y - (await viewport.boundingBox())!.y
+  const before = await top()
   await zoomTo(1)
-  expect((await row.boundingBox())!.y - (await viewport.boundingBox())!.y).toBeCloseTo(0, -0.7)
+  expect(Math.abs((await top()) - before)).toBeLessThan(10)
 })
 
 test('a message above news that is drawn as the reader comes near does not count as just sent', async () => {

@@ -1,4 +1,5 @@
 import { isTypingTarget } from '../../../../kit/tools/is-typing-target.ts'
+import { lineIn, movedBy, type Line } from '../../../../common/tabs/places/held-line.ts'
 import { RESTORED_EVENT } from '../../../../kit/tools/restored-event.ts'
 import {
   endOf,
@@ -43,8 +44,13 @@ type Pin = {
   isRetaken: boolean
 }
 
-/** The last known scroll position, with the first visible message. */
-type Place = { zoom: number; isAtEnd: boolean; row?: { element: Element; above: Element | null; screenTop: number } }
+/** The last known scroll position, with the first visible message and the line to hold. */
+type Place = {
+  size: string
+  isAtEnd: boolean
+  line?: Line | undefined
+  row?: { element: Element; above: Element | null; screenTop: number }
+}
 
 const now = () => performance.now()
 
@@ -585,34 +591,37 @@ export class ScrollOwner {
 
   private notePlace(geometry: Geometry): void {
     const { content, viewport } = this
-    if (!content || !viewport || (this.place && this.place.zoom !== this.zoom())) return
+    if (!content || !viewport || (this.place && this.place.size !== this.size())) return
     const isFollowed = this.mode.kind === 'follow' && isAtEnd(geometry)
     const { bottom, top } = viewport.getBoundingClientRect()
     const rows = isFollowed ? [] : messageRows(content)
     const element = rows.find((each) => each.getBoundingClientRect().bottom > top)
     const isSeen = element && element.getBoundingClientRect().top < bottom
     this.place = {
-      zoom: this.zoom(),
+      size: this.size(),
       isAtEnd: isFollowed,
+      line: isFollowed ? undefined : lineIn(viewport),
       ...(isSeen && { row: { element, above: element.previousElementSibling, screenTop: this.screenTopOf(element) ?? 0 } }),
     }
   }
 
   /**
-   * Keeps the text in place in the two cases where the browser doesn't: when the zoom changes, and when rows are added above while the view
+   * Keeps the text in place in the two cases where the browser doesn't: when the zoom or the width changes, and when rows are added above while the view
    * is at the very top.
    */
   private holdPlace(): void {
     const { place, viewport } = this
     if (!place || !viewport) return
-    const { isAtEnd: isFollowed, row, zoom } = place
-    const isZoomed = zoom !== this.zoom()
+    const { isAtEnd: isFollowed, line, row, size } = place
+    const isResized = size !== this.size()
     const isPushed = this.mode.kind === 'keep' && viewport.scrollTop < 1 && row?.element.previousElementSibling !== row?.above
-    if (!isZoomed && !isPushed) return
+    if (!isResized && !isPushed) return
     this.place = undefined
     const geometry = this.measure()
     const top = row && this.scrollTopOf(row.element)
+    const moved = isResized && line && movedBy(viewport, line)
     if (isFollowed && geometry) this.writeScroll(endOf(geometry))
+    else if (typeof moved === 'number') this.writeScroll(viewport.scrollTop + moved)
     else if (row && top !== undefined) this.writeScroll(top - row.screenTop)
   }
 
@@ -643,6 +652,8 @@ export class ScrollOwner {
     const isSettling = now() < Math.min(this.settleCapUntil, this.settleQuietUntil)
     return isSettling && !this.settings.autoScroll ? { ...this.settings, autoScroll: true } : this.settings
   }
+
+  private size = (): string => `${this.zoom()} ${this.viewport?.clientWidth}`
 
   private zoom = (): number => this.viewport?.currentCSSZoom ?? 1
 

@@ -1,9 +1,8 @@
 import { useCallback, useState, type KeyboardEvent, type ReactNode } from 'react'
-import { letterOf } from '../../../../../shared/accelerators.ts'
-import { commandKeyHeld, isMacOS } from '../../../../../shared/os-conventions.ts'
 import { useOpenInApp } from '../../open-elsewhere/use-open-in-app.ts'
 import { ReadOnlyNote } from './editor-notes.tsx'
 import { ShownOnlyContext } from './shown-only-context.ts'
+import { isWritingKey } from './writing-keys.ts'
 
 /**
  * Around a document that is written in other programs and can't be edited here. If the person types, tells them so and where they can edit
@@ -28,16 +27,10 @@ export function ShownOnly({ children, hostPath }: { children: ReactNode; hostPat
   )
 }
 
-/** Bold, italic, underlined, pasting, cutting and undoing. On a Mac, the I shows the file's information. */
-const editingLetters = () => (isMacOS() ? 'buvxz' : 'biuvxz')
-
 function isTyping(event: KeyboardEvent): boolean {
-  const { altKey, ctrlKey, currentTarget, key, metaKey, target } = event
+  const { currentTarget, target } = event
   // The menus of the document's controls lie elsewhere in the page.
-  const isInDocument = target instanceof Element && currentTarget.contains(target) && !target.closest('button, input, textarea')
-  if (!isInDocument || altKey) return false
-  if (ctrlKey || metaKey) return commandKeyHeld(event) && !event.shiftKey && editingLetters().includes(letterOf(event))
-  return key === 'Backspace' || key === 'Delete' || key.length === 1
+  return target instanceof Element && currentTarget.contains(target) && !target.closest('button, input, textarea') && isWritingKey(event)
 }
 
 function EditedElsewhere({ hostPath }: { hostPath: string }) {

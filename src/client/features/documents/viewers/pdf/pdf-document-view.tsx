@@ -244,22 +244,32 @@ function usePdfComments({ documentId, isBack, pages }: { documentId: string; isB
   useEffect(() => {
     if (!pages || !present || !selection) return undefined
     const released = releasePoint(pages)
+    const left = new AbortController()
+    let isSelecting = false
+    const offer = () => {
+      isSelecting = false
+      const numbers = selection.getFormattedSelection(documentId).map(({ pageIndex }) => pageIndex + 1)
+      const reference = released.reference()
+      if (!numbers.length || !reference) return present()
+      const quote = selection.getSelectedText(documentId).toPromise()
+      present({
+        location: pagesLabel('page', Math.min(...numbers), Math.max(...numbers)),
+        quote: quote.then((texts) => texts.join('\n')),
+        reference,
+      })
+    }
+    // The framework reports the end of a selection only on the page where it began.
+    window.addEventListener('pointerup', () => isSelecting && offer(), { signal: left.signal })
     const stops = [
       released.stop,
-      selection.onBeginSelection((event) => event.documentId === documentId && present()),
-      selection.onSelectionChange((event) => event.documentId === documentId && !event.selection && present()),
-      selection.onEndSelection((event) => {
+      () => left.abort(),
+      selection.onBeginSelection((event) => {
         if (event.documentId !== documentId) return
-        const numbers = selection.getFormattedSelection(documentId).map(({ pageIndex }) => pageIndex + 1)
-        const reference = released.reference()
-        if (!numbers.length || !reference) return present()
-        const quote = selection.getSelectedText(documentId).toPromise()
-        present({
-          location: pagesLabel('page', Math.min(...numbers), Math.max(...numbers)),
-          quote: quote.then((texts) => texts.join('\n')),
-          reference,
-        })
+        isSelecting = true
+        present()
       }),
+      selection.onSelectionChange((event) => event.documentId === documentId && !event.selection && present()),
+      selection.onEndSelection((event) => event.documentId === documentId && offer()),
     ]
     return () => {
       for (const stop of stops) stop()

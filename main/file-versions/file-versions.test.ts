@@ -253,6 +253,14 @@ test('changes made before the app was killed can be undone, and what the person 
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
 })
 
+test('a file that a reply made and the person then corrected stays, and opens as the reply had handed it over', async () => {
+  await turn('new.txt', 'new.txt')
+  const made = read('new.txt')
+  writeFileSync(at('new.txt'), 'mine')
+  const [{ back, stay }] = await undoableReplies(turns.chatId)
+  expect([back, stay[0].reason, readFileSync(stay[0].opens ?? '', 'utf8')]).toEqual([[], 'Changed since', made])
+})
+
 test('files that a turn removed come back with their folder, and one that fails does not affect the others', async () => {
   mkdirSync(at('notes'))
   writeFileSync(at('notes/plan.txt'), 'the plan')

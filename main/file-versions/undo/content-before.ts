@@ -7,8 +7,8 @@ import { pathNow, type Step } from './picture.ts'
 import type { Stays } from './stays-words.ts'
 import { withoutPart } from './without-part.ts'
 
-/** What a file gets back: `bytes` if others' words stay in it. */
-export type Content = { was: Was; bytes?: Uint8Array }
+/** What a file gets back: `bytes` if others' words stay in it. `isPart`: so does some of what the reply did, where others have written since. */
+export type Content = { was: Was; bytes?: Uint8Array; isPart?: boolean }
 
 type Held = Pick<Was, 'changed' | 'id'> & { size: number; written: number; at: string; bytes?: Uint8Array }
 
@@ -33,24 +33,34 @@ export async function contentBefore(
     ])
   /** Set from the first part of the reply itself on. */
   let content: Content | undefined
+  let isPart = false
   for (const { isOwn, left, was } of parts) {
     const isLeft = !held || !left || (await isHeld(held, left))
     if (!was || was.size === undefined) return isLeft ? undefined : 'changed'
     const copy = was.copy !== undefined && existsSync(was.copy) ? was.copy : undefined
     const rest = copy === undefined || isLeft ? undefined : await withoutTurn({ left, was }, held && (await bytesOf(held)))
     if (copy === undefined || !(isLeft || rest)) {
+      isPart = true
       if (content) break
       // What the reply removed comes back as others had left it.
       return row.isRemoved ? undefined : copy === undefined ? 'no copy' : 'changed'
     }
+    isPart ||= rest?.isWhole === false
     held = rest
-      ? { size: rest.length, written: 0, at: place, bytes: rest }
+      ? { size: rest.bytes.length, written: 0, at: place, bytes: rest.bytes }
       : { ...was, size: was.size, written: was.written ?? 0, at: copy }
     if (isOwn || content) content = { was, ...(held.bytes && { bytes: held.bytes }) }
   }
-  const now = content?.bytes && stats && (await read(place).catch(() => undefined))
-  return now && content?.bytes && Buffer.from(now).equals(content.bytes) ? undefined : content
+  if (!content?.bytes) return content && { ...content, ...(isPart && { isPart }) }
+  // The person may have taken their words out again.
+  const found = parts.at(-1)?.was?.copy
+  if (isPart && found !== undefined && existsSync(found) && isSame(await readWhole(found), content.bytes)) isPart = false
+  const now = stats && (await read(place).catch(() => undefined))
+  if (now && isSame(now, content.bytes) && !(isPart && row.isRemoved)) return isPart ? 'changed' : undefined
+  return { ...content, ...(isPart && { isPart }) }
 }
+
+const isSame = (one: Uint8Array, other: Uint8Array) => Buffer.from(one).equals(other)
 
 async function isHeld({ at, bytes, changed, id, size, written }: Held, left: Left): Promise<boolean> {
   if (bytes || (left.size !== undefined && left.size !== size)) return false

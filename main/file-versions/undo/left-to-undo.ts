@@ -44,7 +44,8 @@ export function leftToUndo(
     if (back && (back.to === null || back.isGone)) return []
     const at = row.at === undefined ? undefined : pathBy(thing, spotAfter(reply))
     const to = row.to === undefined ? undefined : pathBy(thing, spotAfter(reply - 1))
-    const isContentBack = back && (back.content || back.mode !== undefined || row.isRemoved)
+    // What others have written in since isn't as before. It is told of, and goes back once it can.
+    const isContentBack = back && !back.content?.isPart && (back.content || back.mode !== undefined || row.isRemoved)
     const was = isContentBack ? undefined : row.was
     if (at === to && !was) return []
     const { isRemoved, ...others } = row

@@ -84,7 +84,8 @@ describe.each([
     const reply = await turn(mine, text)
     await reply.undo()
     const history = await fileVersionHistory({ chatId: programs.turns.chatId, path: at('notes/plan.txt') })
-    expect([read('notes/plan.txt'), (await reply.offer())?.isUndone]).toEqual([mine, true])
+    const [told] = (await reply.offer())?.stay ?? []
+    expect([read('notes/plan.txt'), told.reason, readFileSync(told.opens ?? '', 'utf8')]).toEqual([mine, 'Changed since', FOUND])
     expect(history?.versions.map(({ copy = '' }) => readFileSync(copy, 'utf8'))).toContain(FOUND)
   })
 })

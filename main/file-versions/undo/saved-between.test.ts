@@ -38,7 +38,7 @@ test('a text gets back what the person had last left in it if what the reply did
   expect(await reply.offer()).toMatchObject({ back: [{ file }, {}], stay: [] })
   await reply.undo()
   expect(readFileSync(file, 'utf8')).toBe('one\nfirst by the agent\nby the person\n')
-  expect((await reply.offer())?.isUndone).toBe(true)
+  expect((await reply.offer())?.stay).toMatchObject([{ name: 'list.txt', reason: 'Changed since' }])
 })
 
 test('a chapter of which both changed the same paragraph stays where it is, and what it held can be opened', async () => {
@@ -57,4 +57,47 @@ test('a chapter of which both changed the same paragraph stays where it is, and 
     ...['2.md', 'last.md'].map(() => 'The captain slept well.\n\nNobody spoke.\n'),
   ])
   expect([await told(), (await reply.offer())?.back]).toEqual([stay, []])
+})
+
+const CHAPTER = [
+  'The captian slept.',
+  'Nobody spoke for an houre.',
+  'The see was calm.',
+  'A gull cryed above the mast.',
+  'Then it was morning.',
+]
+const chapter = (...changes: [string, string][]) =>
+  `${changes.reduce((text, [from, to]) => text.replace(from, to), CHAPTER.join('\n\n'))}\n`
+const write = (file: string, from: string, to: string) => () => writeFileSync(file, readFileSync(file, 'utf8').replace(from, to))
+
+test('a chapter that was corrected in several steps is put back but for the paragraph in which the person wrote, which is told of', async () => {
+  const file = programs.at('chapter.md')
+  writeFileSync(file, chapter())
+  const reply = await programs.turn(
+    `sed -i 's/captian/captain/; s/houre/hour/' chapter.md`,
+    write(file, 'an hour.', 'an hour. Or two.'),
+    `sed -i 's/see/sea/; s/two/three/' chapter.md`,
+    `sed -i 's/cryed/cried/' chapter.md`,
+  )
+  const [back] = (await reply.offer())?.back ?? []
+  expect([back.file, back.isPart, readFileSync(back.opens ?? '', 'utf8')]).toEqual([file, true, chapter()])
+  await reply.undo()
+  expect(readFileSync(file, 'utf8')).toBe(chapter(['houre.', 'hour. Or two.']))
+  const after = await reply.offer()
+  expect(after).toMatchObject({ back: [], isUndone: false, stay: [{ name: 'chapter.md', reason: 'Changed since' }] })
+  expect(readFileSync(after?.stay[0].opens ?? '', 'utf8')).toBe(chapter())
+  // Once the person has taken their words out, the rest can go back, too.
+  write(file, ' Or two.', '')()
+  await reply.undo()
+  expect([readFileSync(file, 'utf8'), (await reply.offer())?.isUndone]).toEqual([chapter(), true])
+})
+
+test('a chapter of which every paragraph was corrected is put back but for the one that the person changed afterwards', async () => {
+  const file = programs.at('chapter.md')
+  writeFileSync(file, chapter())
+  const reply = await programs.turn(`sed -i 's/captian/captain/; s/houre/hour/; s/see/sea/; s/cryed/cried/; s/Then it/It/' chapter.md`)
+  write(file, 'was calm', 'was very calm')()
+  expect((await reply.offer())?.back).toMatchObject([{ file, isPart: true }])
+  await reply.undo()
+  expect(readFileSync(file, 'utf8')).toBe(chapter(['see was calm', 'sea was very calm']))
 })

@@ -206,7 +206,8 @@ test('if the person writes to files between two steps of a turn, undoing it rest
   expect((await reply.offer())?.stay).toEqual([])
   await reply.undo()
   expect(all()).toEqual({ 'gone.txt': 'mine', 'made.txt': 'mine', 'new.txt': 'mine', 'plan.txt': 'mine' })
-  expect((await reply.offer())?.isUndone).toBe(true)
+  const stay = (await reply.offer())?.stay.map(({ name, opens = '' }) => [name, readFileSync(opens, 'utf8')])
+  expect(stay).toEqual(['gone.txt', 'plan.txt'].map((name) => [name, 'old']))
 })
 
 test('undoing a reply keeps what the person saved in files that its command had replaced, written or moved, while that still ran', async () => {

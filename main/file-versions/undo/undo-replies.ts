@@ -32,10 +32,16 @@ import { type Back, type Staying, whatGoesBack } from './what-goes-back.ts'
 // 6. `leftToUndo` tells what there still is to undo of all replies, which is noted for the next time.
 // What others have written is never lost: it stays in the file, or the file stays as it is.
 
-/** `isGone`: there is nothing at that place. */
-type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean; isGone?: boolean }
+/**
+ * `isGone`: there is nothing at that place. `isPart`: what others have changed since stays as it is, and `opens` is the path of what the file held
+ * before the reply.
+ */
+type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean; isGone?: boolean; isPart?: boolean; opens?: string }
 
-/** `file` is where it is, if that is known. `opens` is the path of what the file held before the reply, or of the file itself. */
+/**
+ * `file` is where it is, if that is known. `opens` is the path of what the file held before the reply, or else as the reply had left it, or of the
+ * file itself.
+ */
 type Stay = { file?: string; name: string; reason: string; opens?: string }
 
 /** A reply that changed files, and what Undo would do with them. */
@@ -52,8 +58,17 @@ type UndoableReply = {
 export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> {
   const running = await saveLateChanges(chatId)
   const { all, notes } = await look(chatId)
-  const versions = new Map((await notedVersions(chatId)).flatMap(({ files }) => files.map(({ copy, was }) => [was?.copy, copy])))
+  const noted = await notedVersions(chatId)
+  const versions = new Map(noted.flatMap(({ files }) => files.map(({ copy, was }) => [was?.copy, copy])))
   const copyOf = (original: string | undefined) => (original === undefined ? undefined : (versions.get(original) ?? original))
+  const handedOver = new Map(
+    noted.flatMap(({ files, kind, reply }) => (kind === 'reply' ? files.map(({ copy, real }) => [`${reply} ${real}`, copy]) : [])),
+  )
+  const earlierOf = (reply: string, row: StepBack | undefined) => {
+    const found = row?.before?.at(-1)?.was ?? row?.was
+    const copy = copyOf(found?.copy) ?? (row?.to === undefined ? handedOver.get(`${reply} ${row?.leftAt ?? row?.at}`) : undefined)
+    return copy !== undefined && existsSync(copy) ? copy : undefined
+  }
   const full = new Set<string>(repliesWithoutRoom(chatId))
   // Programs that outlive a reply can change more after another was undone.
   const replies = Map.groupBy(all, ({ reply }) => reply)
@@ -64,10 +79,17 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
     return {
       messageId: StoreId.MessageSchema.parse(reply),
       back: parts.flatMap(({ back }) =>
-        back.map(({ content, file, isFolder, isGone, to }) => ({ file, to, copy: copyOf(content?.was.copy), isFolder, isGone })),
+        back.map(({ content, file, isFolder, isGone, row, to }) => ({
+          file,
+          to,
+          copy: copyOf(content?.was.copy),
+          isFolder,
+          isGone,
+          ...(content?.isPart && { isPart: true, opens: earlierOf(reply, row) }),
+        })),
       ),
       stay: [
-        ...parts.flatMap(({ stay }) => stay.map((each) => toStay(each, copyOf(each.row?.was?.copy)))),
+        ...parts.flatMap(({ stay }) => stay.map((each) => toStay(each, earlierOf(reply, each.row)))),
         ...lost.map(({ at, why }) => ({ name: path.basename(at) || 'Other files', reason: WHY_LOST[why] ?? UNKNOWN_CHANGE })),
         ...programs.map((name) => ({ name, reason: 'Still running, and may change more' })),
         ...(full.has(reply) ? [{ name: 'What this reply changed', reason: 'The disk is full' }] : []),
@@ -78,7 +100,7 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
 }
 
 function toStay({ file, isThere, row, why }: Staying, copy: string | undefined): Stay {
-  const opens = why !== 'already' && copy !== undefined && existsSync(copy) ? copy : isThere ? file : undefined
+  const opens = why !== 'already' && copy !== undefined ? copy : isThere ? file : undefined
   const isMissing = !isThere && (why === 'moved' || why === 'no copy')
   const reason = (why === 'no copy' && WHY_LOST[row?.was?.lost ?? '']) || WHY_IT_STAYS[isMissing && isDiskAway(file, row) ? 'away' : why]
   return { file, name: path.basename(file), reason, opens }

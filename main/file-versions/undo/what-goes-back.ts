@@ -27,6 +27,8 @@ export type Back = {
   isFolder?: boolean
   /** What it was like before the reply. */
   was?: Was
+  /** What the reply did to it. */
+  row?: StepBack
   /** There is nothing of it left but what it held. */
   isGone?: boolean
   spot?: Spot<Thing>
@@ -36,7 +38,7 @@ export type Staying = { file: string; why: Stays; row?: StepBack; isThere?: bool
 /** `index` is the number of the reply's notes. */
 export type UndoOfReply = { reply: string; index: number; back: Back[]; stay: Staying[]; isUndone: boolean }
 
-type Wanted = Omit<Back, 'file' | 'to' | 'thing'> & { isTrashed?: boolean; row: StepBack }
+type Wanted = Omit<Back, 'file' | 'row' | 'to' | 'thing'> & { isTrashed?: boolean; row: StepBack }
 /** What a reply's undo would do, while that is being worked out. */
 type Plan = { steps: readonly Step[]; wanted: Map<Thing, Wanted>; stay: Map<Thing, Staying> }
 
@@ -103,6 +105,7 @@ function backOf(thing: Thing, { isTrashed, row, spot, ...more }: Wanted, plan: P
     to,
     id: spot || isTrashed ? thing.id : undefined,
     was: row.was,
+    row,
     isGone,
   }
 }

@@ -17,6 +17,12 @@ test('a file that two replies with a shared footer changed is not listed as stay
   })
 })
 
+test('a file of which some stays as the person has changed it is named, with what it held before the first of the replies', () => {
+  const back = (opens: string) => [{ ...goesBack('/book/1.md'), isPart: true, opens }]
+  const { stay } = filesGoingBack([back('/kept/2'), back('/kept/1')].map((each) => ({ back: each, isUndone: false, stay: [] })))
+  expect(stay).toEqual([{ reason: 'Except for what has changed since', files: [{ name: '1.md', opens: '/kept/1', isEarlier: true }] }])
+})
+
 test('if nothing can go back, the footer says why, as long as that is the same for all files', () => {
   const [plan, songs] = ['/choir/plan.txt', '/choir/songs.txt'].map(stays)
   const words = (...stay: (typeof plan)[]) => undoDescription(filesGoingBack([{ back: [], isUndone: false, stay }]))

@@ -2,18 +2,32 @@ import { formatNumber } from '../../../../kit/tools/format-number.ts'
 import { folderOf, nameOf } from '../../../../../shared/host-path.ts'
 import { compareNames } from '../../../../../shared/name-order.ts'
 
-/** `isGone`: there is nothing at that place. */
-export type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean; isGone?: boolean }
+/** `isGone`: there is nothing at that place. `isPart`: some of it stays, and `opens` is what the file held before the reply. */
+export type GoesBack = {
+  file: string
+  to: string | null
+  copy?: string
+  isFolder?: boolean
+  isGone?: boolean
+  isPart?: boolean
+  opens?: string
+}
 type Stays = { file?: string; name: string; reason: string; opens?: string }
 type Replied = { back: readonly GoesBack[]; isUndone: boolean; stay: readonly Stays[] }
 
-/** What an undo of the replies under one footer would restore, and what it would leave, grouped by reason. Takes the latest reply first. */
+const PART_STAYS = 'Except for what has changed since'
+
+/**
+ * What an undo of the replies under one footer would restore, and what it would leave, grouped by reason. Takes the latest reply first. `isEarlier`
+ * tells of what stays that it opens as it was earlier.
+ */
 export function filesGoingBack(replies: readonly Replied[]) {
   const back = whole(replies.flatMap((reply) => reply.back))
   // For an earlier reply, a file may look changed since only because a later reply changed it. It is restored all the same.
   const places = new Set(back.map(({ file }) => file))
+  const parts = back.flatMap(({ file, isPart, opens }) => (isPart ? [{ file, name: nameOf(file), opens, reason: PART_STAYS }] : []))
   const stay = Map.groupBy(
-    replies.flatMap((reply) => reply.stay).filter(({ file = '' }) => !places.has(file)),
+    [...parts, ...replies.flatMap((reply) => reply.stay).filter(({ file = '' }) => !places.has(file))],
     ({ reason }) => reason,
   )
   return {
@@ -22,7 +36,12 @@ export function filesGoingBack(replies: readonly Replied[]) {
     stay: Array.from(stay, ([reason, files]) => ({
       reason,
       files: Array.from(
-        new Map(files.map(({ file, name, opens }) => [opens ?? file ?? name, { name, ...(opens !== undefined && { opens }) }])).values(),
+        new Map(
+          files.map(({ file, name, opens }) => [
+            opens ?? file ?? name,
+            { name, ...(opens !== undefined && { opens, isEarlier: opens !== file }) },
+          ]),
+        ).values(),
       ),
     })),
   }

@@ -116,7 +116,7 @@ function Confirmation({ chatId, files, onDone, readAt, replies }: ConfirmationPr
   return (
     <>
       <h3 className="px-3.5 pt-3 pb-1 font-medium last:pb-3">
-        {isUndone ? 'This reply’s changes were undone' : back.length ? 'Put back as before this reply' : 'Nothing can be put back'}
+        {isUndone ? 'This reply’s changes were undone' : back.length ? 'Put back as before this reply' : 'What can’t be put back'}
       </h3>
       {back.length > 0 && (
         <div className="flex min-h-0 flex-col gap-2 overflow-y-auto px-3.5 pt-1 pb-2">
@@ -133,14 +133,18 @@ function Confirmation({ chatId, files, onDone, readAt, replies }: ConfirmationPr
           {stay.map(({ files, reason }) => (
             <p className="pb-2 text-pretty" key={reason}>
               <span className="text-soft-foreground">{reason}:</span>{' '}
-              {files.slice(0, mostNamed(files)).map(({ name, opens }, at) => (
+              {files.slice(0, mostNamed(files)).map(({ isEarlier, name, opens }, at) => (
                 <Fragment key={opens ?? name}>
                   {at > 0 && ', '}
-                  {opens === undefined ? (
-                    name
-                  ) : (
-                    <Opens className="rounded-xs hover:text-foreground hover:underline" path={opens} {...opening}>
-                      {name}
+                  {(opens === undefined || isEarlier) && name}
+                  {isEarlier && ' '}
+                  {opens !== undefined && (
+                    <Opens
+                      className={cn('rounded-xs hover:text-foreground hover:underline', isEarlier && 'text-soft-foreground underline')}
+                      path={opens}
+                      {...opening}
+                    >
+                      {isEarlier ? 'Earlier version' : name}
                     </Opens>
                   )}
                 </Fragment>

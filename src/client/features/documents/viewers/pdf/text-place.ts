@@ -1,5 +1,6 @@
 import type { PdfPageGeometry, Position } from '@embedpdf/models'
 import { glyphAt, type SelectionRangeX } from '@embedpdf/plugin-selection'
+import { axesOf, isSeen } from './point-in-line.ts'
 
 /** A place between two letters of a document: before the letter with this index. */
 export type TextPlace = { page: number; index: number }
@@ -10,8 +11,9 @@ export function placeAt(page: number, geometry: PdfPageGeometry, point: Position
   const run = geometry.runs.find(({ charStart, glyphs }) => index >= charStart && index < charStart + glyphs.length)
   const letter = run?.glyphs[index - run.charStart]
   if (!letter) return undefined
-  const isLeftward = run.glyphs.at(-1)!.x < run.glyphs[0]!.x
-  const isAfter = point.x > letter.x + letter.width / 2 !== isLeftward
+  const { along, length } = axesOf(run)
+  const isBackward = (run.glyphs.findLast(isSeen) ?? letter)[along] < (run.glyphs.find(isSeen) ?? letter)[along]
+  const isAfter = point[along] > letter[along] + letter[length] / 2 !== isBackward
   return { page, index: isAfter ? index + 1 : index }
 }
 
@@ -32,8 +34,5 @@ export function lettersBetween(
 
 const isBefore = (one: TextPlace, other: TextPlace) => one.page < other.page || (one.page === other.page && one.index < other.index)
 
-/** What the framework notes of a line break, which has no place on the page. */
-const UNSEEN = 2
-
 const lettersOf = (page: PdfPageGeometry | undefined) =>
-  (page?.runs ?? []).flatMap(({ charStart, glyphs }) => glyphs.flatMap(({ flags }, index) => (flags === UNSEEN ? [] : [charStart + index])))
+  (page?.runs ?? []).flatMap(({ charStart, glyphs }) => glyphs.flatMap((glyph, index) => (isSeen(glyph) ? [charStart + index] : [])))

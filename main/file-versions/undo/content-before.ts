@@ -14,7 +14,7 @@ type Held = Pick<Was, 'changed' | 'id'> & { size: number; written: number; at: s
 
 /**
  * What a file held before a reply, without what later replies have done there. Where others have written in it, what the reply did is taken out of
- * the text, or the file stays. If they wrote between two changes of the reply, it gets back at least what they had left there.
+ * the text, except for the lines in which they have written. If it is no text, it stays, or gets back what they had last left there.
  */
 export async function contentBefore(
   { isFollowed, reply, row, thing }: Step,

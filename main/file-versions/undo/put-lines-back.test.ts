@@ -30,6 +30,12 @@ test.each([
   expect(putLinesBack(texts)).toBe(textOf(wanted, '\n'))
 })
 
+test('a verse that is there three times is none of them', () => {
+  const [found, left] = [['La la one'], ['La la two', 'La la two', 'La la two']].map((verses) => ['Begin', ...verses, 'End'].join('\n\n'))
+  const now = left.replace('Begin', 'Begin now').replace('two\n\nEnd', 'two more\n\nEnd')
+  expect(putLinesBack({ base: left, ours: now, theirs: found })).toBe(now)
+})
+
 test.each([
   ['\n', 'rows'],
   ['\n\n', 'paragraphs'],

@@ -106,33 +106,33 @@ type Lines = ReadonlyMap<number, string>
 
 /** The pairs of lines that share most of their words, and more with each other than with any other line. */
 function mostAlike(lines: Lines, others: Lines): Map<number, number> {
-  const [words, otherWords] = [lines, others].map((all) => new Map(Array.from(all, ([line, text]) => [line, wordsOf(text)])))
+  const [places, otherPlaces] = [lines, others].map((all) => Array.from(all.keys()))
+  const [words, otherWords] = [lines, others].map((all) => Array.from(all.values(), wordsOf))
   const withWord = new Map<string, number[]>()
-  for (const [line, own] of otherWords) for (const word of own) withWord.getOrInsertComputed(word, () => []).push(line)
-  const best = new Map<number, { line: number; share: number }>()
-  const bestOfOther = new Map<number, { line: number; share: number }>()
-  const take = (found: typeof best, of: number, line: number, share: number) => {
-    const known = found.get(of)
+  for (const [other, own] of otherWords.entries()) for (const word of own) withWord.getOrInsertComputed(word, () => []).push(other)
+  const [best, bestOfOther] = [words, otherWords].map((all) => all.map((): { line?: number; share: number } => ({ share: 0.5 })))
+  const take = (known: (typeof best)[number], line: number, share: number) => {
+    if (share < known.share) return
     // Of two that are equally alike, it can be either.
-    if (!known || share > known.share) found.set(of, { line, share })
-    else if (share === known.share) found.set(of, { line: -1, share })
+    known.line = share === known.share && known.line !== undefined ? -1 : line
+    known.share = share
   }
-  for (const [line, own] of words) {
-    const shared = new Map<number, number>()
-    for (const word of own) for (const other of withWord.get(word) ?? []) shared.set(other, (shared.get(other) ?? 0) + 1)
-    for (const [other, count] of shared) {
-      const share = (2 * count) / (own.size + (otherWords.get(other)?.size ?? 0))
-      take(best, line, other, share)
-      take(bestOfOther, other, line, share)
+  for (const [line, own] of words.entries()) {
+    const shared = new Uint32Array(otherWords.length)
+    for (const word of own) for (const other of withWord.get(word) ?? []) shared[other]++
+    for (const [other, count] of shared.entries()) {
+      if (!count) continue
+      const share = (2 * count) / (own.size + otherWords[other].size)
+      take(best[line], other, share)
+      take(bestOfOther[other], line, share)
     }
   }
   return new Map(
-    Array.from(best).flatMap(([line, { line: other, share }]) =>
-      share >= 0.5 && bestOfOther.get(other)?.line === line ? [[line, other]] : [],
-    ),
+    best.flatMap(({ line: other = -1 }, line) => (bestOfOther[other]?.line === line ? [[places[line], otherPlaces[other]]] : [])),
   )
 }
 
+/** Some languages have no spaces between words. */
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 const wordsOf = (line: string) =>
   new Set(Array.from(segmenter.segment(line)).flatMap(({ isWordLike, segment }) => (isWordLike ? segment : [])))

@@ -106,6 +106,40 @@ test('in an enlarged window, too, the next version of a Word file opens at the s
   await expect.poll(async () => Math.abs((await leaf.boundingBox())!.y - y) < 4).toBe(true)
 })
 
+test.each(['docx', 'pptx'])(
+  'the place that is read in a %s file stays at the top while its zoom and the width of its pane change',
+  async (kind) => {
+    const { open, page } = await openDocuments({ size: { width: 900, height: 640 } })
+    await open(
+      kind,
+      kind === 'docx' ? await letter(30) : await presentation(Array.from({ length: 30 }, (_, index) => `Slide ${index + 1}.`)),
+    )
+    const leaf = page.locator(kind === 'docx' ? '[data-page-number="21"]' : '[data-rpv-slide-index="20"]').last()
+    const isRead = page.getByText(/(?:Page|Slide) 21 of 30/)
+    await page.getByText(/(?:Page|Slide) 1 of 30/).waitFor()
+    await page.mouse.move(450, 400)
+    while (!(await isRead.count())) {
+      await page.mouse.wheel(0, 300)
+      await page.waitForTimeout(20)
+    }
+    const part = async () => {
+      const [bar, sheet] = [(await page.getByRole('toolbar').boundingBox())!, (await leaf.boundingBox())!]
+      return (bar.y + bar.height - sheet.y) / sheet.height
+    }
+    await page.waitForTimeout(200)
+    const before = await part()
+    const expectSame = () => expect.poll(async () => Math.abs((await part()) - before)).toBeLessThan(0.01)
+    const width = (await leaf.boundingBox())!.width
+    await page.setViewportSize({ width: 500, height: 640 })
+    await expect.poll(async () => (await leaf.boundingBox())!.width).toBeLessThan(width - 200)
+    await expectSame()
+    await page.getByRole('button', { name: /Zoom level/ }).click()
+    await page.getByRole('menuitemradio', { name: '200%' }).click()
+    await expect.poll(async () => (await leaf.boundingBox())!.width).toBeGreaterThan(width)
+    await expectSame()
+  },
+)
+
 test('a page of a Word file fits the narrow pane beside a chat, and an enlarged one can be scrolled to both edges', async () => {
   const { open, page } = await openDocuments({ size: { width: 430, height: 640 } })
   await open('docx', await letter(2))

@@ -60,6 +60,7 @@ function PptxSlides({ reading, source }: { reading: Reading; source: Uint8Array<
     numberAttribute: 'data-rpv-slide-index',
     place,
     scroller: controller && presentation ? viewport : null,
+    zoom,
   })
   const results = useMemo(() => (words.trim() && controller ? controller.search(words.trim()) : []), [controller, words])
   if (failure) throw failure

@@ -81,7 +81,7 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
     if (pageCount) editor.current?.setZoom(zoom)
   }, [pageCount, zoom])
   usePageText(host, () => editor.current?.getEditorRef()?.getView())
-  useReadPlace({ numberAttribute: 'data-page-number', place, scroller })
+  useReadPlace({ numberAttribute: 'data-page-number', place, scroller, zoom })
   const [matches, setMatches] = useState<readonly DocumentMatch[]>([])
   const matchStart = matches[step]?.from
   const isShown = useCallback(

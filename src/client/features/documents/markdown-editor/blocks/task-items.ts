@@ -6,10 +6,10 @@ import { splitListItem } from '@milkdown/kit/prose/schema-list'
 import type { NodeView } from '@milkdown/kit/prose/view'
 import { $prose, $view } from '@milkdown/kit/utils'
 
-/** New lists are written without blank lines between their items. */
+/** New lists are written without blank lines between their items. An item can begin with any block, such as a heading or a table. */
 export const tightItems = extendListItemSchemaForTask.extendSchema((before) => (ctx) => {
   const items = before(ctx)
-  return { ...items, attrs: { ...items.attrs, spread: { ...items.attrs?.spread, default: false } } }
+  return { ...items, content: 'block+', attrs: { ...items.attrs, spread: { ...items.attrs?.spread, default: false } } }
 })
 
 /** What Enter begins after a ticked task is still to be done. Before the task's first letter, the new item is the one above. */

@@ -20,16 +20,33 @@ export function NewTabPage({ className }: { className?: string }) {
   // Don't highlight a row while the person is writing to a chat.
   const [isUsed, setUsed] = useState(false)
   const shown = isUsed ? selection : { ...selection, id: undefined }
-  useEffect(() => registerInPageCommandMenu({ element: () => field.current, focus: () => field.current?.select() }), [])
+  const section = useRef<HTMLElement>(null)
+  const showWhole = () => section.current?.scrollIntoView({ block: 'nearest' })
+  useEffect(
+    () =>
+      registerInPageCommandMenu({
+        element: () => field.current,
+        focus() {
+          field.current?.select()
+          showWhole()
+        },
+      }),
+    [],
+  )
+  const isAsked = words !== ''
+  useEffect(() => {
+    if (isAsked) showWhole()
+  }, [isAsked])
   return (
     <section
       aria-label={COMMAND_MENU_PLACEHOLDER}
-      className={cn('overflow-clip rounded-xl bg-card text-sm shadow-sm', className)}
+      className={cn('scroll-mb-3 overflow-clip rounded-xl bg-card text-sm shadow-sm', className)}
       data-slot="new-tab-page"
       onBlur={() => setUsed(false)}
       onFocus={() => setUsed(true)}
       onPointerEnter={() => setUsed(true)}
       onPointerLeave={({ currentTarget }) => setUsed(currentTarget.contains(document.activeElement))}
+      ref={section}
     >
       <CommandMenuField
         containerClassName="border-b border-border"
@@ -42,7 +59,8 @@ export function NewTabPage({ className }: { className?: string }) {
         value={words}
       />
       <CommandMenuList
-        className="h-auto max-h-50"
+        // While searching, the height is fixed, so that the field stays in place.
+        className={words ? 'h-50' : 'h-auto max-h-50'}
         emptyLine={hasChatsBeside ? 'Files and pages you open will show up here' : undefined}
         isSearching={isSearching}
         listId={listId}

@@ -72,7 +72,7 @@ function NewChat({ draftId, isUp, offers, tabId }: NewChatViewProps) {
       {/* Takes up no space, so that the composer doesn't move when this disappears at the first letter. */}
       {offers && (
         <div className="relative mx-auto h-0 w-[min(var(--transcript-column)+26px,100%-24px)]">
-          <div className="absolute inset-x-0 top-5">{offers}</div>
+          <div className="absolute inset-x-0 top-5 pb-3">{offers}</div>
         </div>
       )}
     </>

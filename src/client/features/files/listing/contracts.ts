@@ -246,6 +246,9 @@ export type ListingViewProps = {
   loadChildren: (path: string) => void
   renderUnreadable: (path: string, place: 'inline' | 'whole') => ReactNode
   onOpenFolderChange: (path: string, isOpen: boolean) => void
+  /** The folders that the table has expanded. They stay while a search takes its place. */
+  openFolders: ReadonlySet<string>
+  setOpenFolders: (paths: ReadonlySet<string>) => void
   /** Set during a search, when the table also shows what was found inside folders. */
   revealsAll: boolean
 

@@ -512,6 +512,17 @@ test('a search finds by words and kinds, does not affect hidden rows, and return
   await expect.poll(() => told(page)).toContainEqual(['walk', 'Scores/', null])
 })
 
+test('expanded folders stay so after a search, also after one that found nothing', async () => {
+  const page = await open('Tour')
+  await page.getByRole('button', { name: 'Unfold Scores' }).click()
+  await nameOf(page, 'Alto.pdf').waitFor()
+  await page.getByRole('button', { name: 'Search this folder' }).click()
+  await page.keyboard.type('nowhere')
+  await page.getByText('Nothing in this folder matches “nowhere”.').waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => nameOf(page, 'Alto.pdf').count()).toBe(1)
+})
+
 test('the find command opens the folder’s search', async () => {
   const page = await open('Tour')
   await nameOf(page, 'banana.txt').click()

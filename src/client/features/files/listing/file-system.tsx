@@ -124,6 +124,8 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
       }),
   )
 
+  // Expanded folders belong to one current folder.
+  const [unfolded, setUnfolded] = useState({ folder, paths: NO_FOLDERS })
   const isEditing = rename.phase === 'editing' || rename.phase === 'saving'
   const viewProps: ListingViewProps = {
     folder,
@@ -171,6 +173,8 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
     loadChildren: listing.loadChildren,
     renderUnreadable: props.renderUnreadable ?? nothing,
     onOpenFolderChange: props.onOpenFolderChange ?? nothing,
+    openFolders: unfolded.folder === folder ? unfolded.paths : NO_FOLDERS,
+    setOpenFolders: (paths) => setUnfolded({ folder, paths }),
     revealsAll: searches,
     headerLayout: layout,
     listColumns: props.listColumns ?? look.listColumns,
@@ -265,6 +269,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
 }
 
 const nothing = () => undefined
+const NO_FOLDERS: ReadonlySet<string> = new Set()
 
 function createInput(props: FileSystemProps) {
   const listing = new Listing(props)
@@ -357,7 +362,7 @@ function ListingArea({ clearSearch, found, props, View, view, viewName }: AreaPr
     }
     if (viewName !== 'columns') return <FileSystemEmptyState label="This folder is empty" />
   }
-  // Table and list are mounted again for each folder, because expanded folders and the horizontal scroll position belong to one folder.
+  // Table and list are mounted again for each folder, because the horizontal scroll position belongs to one folder.
   return <View key={viewName === 'table' || viewName === 'list' ? `${viewName}:${folder}` : viewName} {...view} />
 }
 

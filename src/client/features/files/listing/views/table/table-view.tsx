@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { osConventions } from '../../../../../../shared/os-conventions.ts'
 import type { ListingEntry, ListingNav, ListingViewProps } from '../../contracts.ts'
 import { useSlowLoads } from '../../hooks/use-slow-loads.ts'
@@ -19,11 +19,10 @@ export function FileSystemListView(props: ListingViewProps) {
   return <EntriesTable isShort move={move} props={props} rows={rows} />
 }
 
-/** A table whose folders expand in place. It is mounted again for each current folder. */
+/** A table whose folders expand in place. */
 export function FileSystemTableView(props: ListingViewProps) {
-  const { childrenOf, entries, groupOf, index, loadChildren, onOpenFolderChange, onSelectPaths, renderUnreadable, revealsAll, selection } =
-    props
-  const [openFolders, setOpenFolders] = useState(NONE)
+  const { childrenOf, entries, groupOf, index, loadChildren, onOpenFolderChange, onSelectPaths, openFolders, renderUnreadable } = props
+  const { revealsAll, selection, setOpenFolders } = props
   const slowLoads = useSlowLoads(props.loadingFolders)
   const rows = useMemo(
     () =>

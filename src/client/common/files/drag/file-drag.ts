@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, type DragEvent, type MouseEvent, type PointerEvent } from 'react'
 import { api } from '../../base/bridge-api.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
 import { counted } from '../../../kit/tools/counted.ts'
 import { endOwnFileDrag, trackSelfFileDrag } from './own-drag.ts'
 
@@ -88,7 +89,7 @@ function useDragGesture({ isRows = false } = {}) {
         wasDragged.current = true
         // Another program may move files out of a folder's rows, but never what a chat only shows.
         event.dataTransfer.effectAllowed = isRows ? 'all' : 'copyLink'
-        if (paths.length > 1) drawCount(event, paths.length)
+        drawPicture(event, paths.length > 1 ? counted(paths.length, 'item') : nameOf(file.hostPath))
         api?.startFileDrag(paths, event.dataTransfer)
         if (!event.dataTransfer.types.length) {
           // None of the files exist any more.
@@ -109,13 +110,14 @@ function useDragGesture({ isRows = false } = {}) {
   )
 }
 
-/** By itself, the browser shows a single row as the drag's picture, however many files there are. */
-function drawCount({ dataTransfer }: DragEvent, count: number): void {
+/** By itself, the browser shows the pressed row, however many files there are, and over the name of the place where they would go. */
+function drawPicture({ dataTransfer }: DragEvent, words: string): void {
   const picture = document.createElement('div')
-  picture.className = 'fixed -top-20 left-0 rounded-md bg-brand px-2.5 py-1 text-sm font-medium text-brand-foreground tabular-nums'
-  picture.textContent = counted(count, 'item')
+  picture.className =
+    'fixed -top-20 left-0 max-w-60 truncate rounded-md bg-brand px-2.5 py-1 text-sm font-medium text-brand-foreground tabular-nums'
+  picture.textContent = words
   document.body.append(picture)
-  dataTransfer.setDragImage(picture, -12, -4)
+  dataTransfer.setDragImage(picture, -12, -18)
   // The browser takes the picture once this event has been handled.
   setTimeout(() => picture.remove())
 }

@@ -24,3 +24,21 @@ test('a printed table has lines and room to write in, and fits the paper however
   )
   expect(tables).toEqual(Array(2).fill({ fits: true, isLined: true, isHigh: true }))
 })
+
+test('Hebrew lists stand on the right of the paper, beside others on the left', async () => {
+  const page = await openScene(import.meta.url, 'Printer')
+  const sides = await page.evaluate(async () => {
+    HTMLIFrameElement.prototype.remove = () => {}
+    const list = (words: string) => `<ul><li>${words}</li></ul>`
+    const print = (window as unknown as { printSheet: (name: string, html: string) => Promise<void> }).printSheet
+    await print('Lists', list('שלום עולם') + list('Hello'))
+    const paper = document.querySelector('iframe')!.contentDocument!
+    const middle = paper.body.getBoundingClientRect().width / 2
+    return Array.from(paper.querySelectorAll('li'), (item) => {
+      const words = paper.createRange()
+      words.selectNodeContents(item)
+      return words.getBoundingClientRect().left > middle ? 'right' : 'left'
+    })
+  })
+  expect(sides).toEqual(['right', 'left'])
+})

@@ -12,6 +12,9 @@ const PAPER = `
   /* The outer lines of a table stand half outside it. */
   main { margin: 0 1px }
   h1, h2, h3, h4, h5, h6 { break-after: avoid }
+  /* As on the screen, each block is aligned by the direction of its own text, and list items stay next to their markers. */
+  p, li, h1, h2, h3, h4, h5, h6, th, td, pre { unicode-bidi: plaintext }
+  li { text-align: -webkit-match-parent }
   img { max-width: 100%; max-height: 95vh; object-fit: contain }
   pre { white-space: pre-wrap }
   blockquote { margin-inline: 0; padding-inline-start: 1em; border-inline-start: 2px solid #999 }
@@ -34,6 +37,7 @@ export async function printSheet(name: string, html: string): Promise<void> {
   // Markup is sanitised in this document, so only its nodes go into the other one.
   const sheet = document.createElement('main')
   sheet.innerHTML = html
+  for (const block of sheet.querySelectorAll<HTMLElement>('ul, ol, blockquote, table')) block.dir ||= 'auto'
   paper.head.append(Object.assign(paper.createElement('style'), { textContent: FORMULA_STYLES + PAPER }))
   paper.body.append(sheet)
   await Promise.all(Array.from(sheet.querySelectorAll('img'), arrived))

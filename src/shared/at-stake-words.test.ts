@@ -8,11 +8,11 @@ const of = (kind: AtStake['kind'], names: string[], fate: AtStake['fate'] = 'los
 test.each<[string, AtStake[], string | undefined]>([
   ['nothing', [], undefined],
   ['what is kept anyway', of('sending', ['Hello'], 'kept'), undefined],
-  ['an agent', of('agent', ['Budget'], 'continues'), '“Budget” is still writing. It stops here, and you can let it go on next time.'],
+  ['an agent', of('agent', ['Budget'], 'continues'), '“Budget” is still working. It stops here, and you can let it go on next time.'],
   [
     'two agents',
     of('agent', ['Budget', 'Tour'], 'continues'),
-    '“Budget” and “Tour” are still writing. They stop here, and you can let them go on next time.',
+    '“Budget” and “Tour” are still working. They stop here, and you can let them go on next time.',
   ],
   ['a page that chose a long title', of('entries', ['Order\n\nform']), 'What you entered in this page may not be saved:\nOrder form'],
   ['a page that is open twice', of('entries', ['Order', 'Order']), 'What you entered in this page may not be saved:\nOrder'],

@@ -59,8 +59,8 @@ const PARAGRAPHS: Record<AtStake['kind'], (names: readonly string[], doing: stri
   install: (names) => `${fewQuoted(names)} ${names.length === 1 ? 'is' : 'are'} still being installed. That starts again when it’s needed.`,
   agent: (names) =>
     names.length === 1
-      ? `${fewQuoted(names)} is still writing. It stops here, and you can let it go on next time.`
-      : `${fewQuoted(names)} are still writing. They stop here, and you can let them go on next time.`,
+      ? `${fewQuoted(names)} is still working. It stops here, and you can let it go on next time.`
+      : `${fewQuoted(names)} are still working. They stop here, and you can let them go on next time.`,
   program: (names, doing) =>
     lines(`${doing} stops ${names.length === 1 ? 'this command, which is' : 'these commands, which are'} still running:`, names),
   sending: (names) => `${fewQuoted(names)} ${names.length === 1 ? 'is' : 'are'} still being sent.`,

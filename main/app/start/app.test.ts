@@ -42,7 +42,7 @@ test('quitting asks once about all work, can be canceled, and loses nothing that
   await vi.waitFor(() => expect(alerts()).toHaveLength(1))
   expect(alerts()[0]).toMatchObject({
     message: 'Quit Tesselwick?',
-    detail: expect.stringMatching(/^“Budget” is still writing\. .+\n\nQuitting also stops this command, .+\nnpm run dev$/s) as string,
+    detail: expect.stringMatching(/^“Budget” is still working\. .+\n\nQuitting also stops this command, .+\nnpm run dev$/s) as string,
     buttons: ['Cancel', 'Quit'],
   })
   await client.window.answerCommand({ requestId: alerts()[0].requestId, answer: 'Cancel' })

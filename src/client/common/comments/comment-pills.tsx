@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import { useContext, useState } from 'react'
 import { nameOf } from '../../../shared/host-path.ts'
 import { fileHref } from '../../../shared/screen-routes.ts'
+import { cn } from '../../kit/tools/cn.ts'
 import { Button } from '../../kit/ui/button.tsx'
 import { WindowContext } from '../tabs/context.ts'
 import { AskChip, AskDetail, nameOfPlace } from './comment-chip.tsx'
@@ -39,7 +40,7 @@ export function AskPill({ ask, isNamed = false, n }: AskPillProps) {
   return (
     <>
       <AskChip
-        className="pr-0"
+        className={cn('pr-0', isNamed && 'max-w-[min(24rem,100%)]')}
         detail={
           <>
             <AskDetail excerpt={excerpt} instruction={said} name={name} target={target} />
@@ -58,7 +59,9 @@ export function AskPill({ ask, isNamed = false, n }: AskPillProps) {
             }}
             type="button"
           >
-            <span className="shrink-0 text-muted-foreground">{isNamed ? `${name} · ${place}` : place}</span>
+            <span className={cn('truncate text-muted-foreground', said ? 'max-w-44 shrink-0' : 'min-w-0')}>
+              {isNamed ? `${name} · ${place}` : place}
+            </span>
             {said && <span className="min-w-0 truncate">{said}</span>}
             {isLost && <span className="shrink-0 text-xs text-warning-ink">text gone</span>}
           </button>

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { copied } from '../../../../../tests/browser/copied.ts'
 import { sharedScene, type SceneOptions } from '../../../../../tests/browser/open-scene.ts'
@@ -67,6 +67,8 @@ test('a table of a Word file is copied with tabs between its cells, each in its 
     ),
   )
   await page.getByText('1,440').first().waitFor()
+  // The component draws the pages once more after the first time.
+  await page.waitForTimeout(300)
   const copiedFrom = async (first: string, last: string, beyond = -1) => {
     const [from, to] = await Promise.all(
       [first, last].map(async (text) => (await page.locator('.layout-run').getByText(text, { exact: true }).boundingBox())!),
@@ -140,18 +142,26 @@ test.each(['docx', 'pptx'])(
   },
 )
 
-test('a page of a Word file fits the narrow pane beside a chat, and an enlarged one can be scrolled to both edges', async () => {
+test('beside a chat, everything on a Word file’s pages but their margins is in view, and an enlarged page can be scrolled to both edges', async () => {
   const { open, page } = await openDocuments({ size: { width: 430, height: 640 } })
-  await open('docx', await letter(2))
   const [scroller, leaf] = [page.locator('.docx-editor__scroll-container'), page.locator('[data-page-number="1"]')]
-  const edges = async () => {
-    const [pane, sheet] = [(await scroller.boundingBox())!, (await leaf.boundingBox())!]
+  const edges = async (shown = leaf) => {
+    const [pane, sheet] = [(await scroller.boundingBox())!, (await shown.boundingBox())!]
     return [Math.round(sheet.x - pane.x), Math.round(pane.x + pane.width - sheet.x - sheet.width)]
   }
-  // The scrollbar is on the right.
-  await expect.poll(async () => (await edges()).every((edge) => edge > 10 && edge < 30)).toBe(true)
-  // Otherwise selecting to the end of a line would scroll the page sideways.
-  expect(await scroller.evaluate((element) => element.scrollWidth - element.clientWidth)).toBe(0)
+  const expectFitted = async (shown: Locator) => {
+    // The scrollbar is on the right.
+    await expect.poll(async () => (await edges(shown)).every((edge) => edge > 10 && edge < 30)).toBe(true)
+    // Otherwise selecting to the end of a line would scroll the page sideways.
+    expect(await scroller.evaluate((element) => (element.scrollTo({ left: 99 }), element.scrollLeft))).toBe(0)
+  }
+  const cell = `<w:tc><w:tcPr><w:tcW w:w="10800" w:type="dxa"/></w:tcPr>${wordParagraph('Into both margins')}</w:tc>`
+  const table = `<w:tbl><w:tblPr><w:tblW w:w="10800" w:type="dxa"/><w:tblInd w:w="-720" w:type="dxa"/></w:tblPr><w:tblGrid><w:gridCol w:w="10800"/></w:tblGrid><w:tr>${cell}</w:tr></w:tbl>`
+  await open('docx', await wordFile(`${wordParagraph('Dear reader')}${table}<w:p/>`))
+  await expectFitted(page.locator('.layout-table'))
+  await open('docx', await letter(2))
+  await page.getByText('Page 1 of 2').waitFor()
+  await expectFitted(leaf.locator('.layout-page-content'))
   // Below the last page, there is nothing to scroll to.
   await scroller.evaluate((element) => element.scrollTo({ top: 9999 }))
   const [pane, sheet] = [(await scroller.boundingBox())!, (await page.locator('[data-page-number="2"]').boundingBox())!]

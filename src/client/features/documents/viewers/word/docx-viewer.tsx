@@ -1,5 +1,4 @@
 import { canRenderFont, setGoogleFontsEnabled } from '@eigenpal/docx-editor-core'
-import { findVerticalScrollParent } from '@eigenpal/docx-editor-core/utils/findVerticalScrollParent'
 import { DocxEditor, type DocxEditorRef } from '@eigenpal/docx-editor-react'
 import '@eigenpal/docx-editor-react/styles.css'
 import { useCallback, useContext, useEffect, useRef, useState, type CSSProperties } from 'react'
@@ -19,11 +18,14 @@ import './docx-viewer.css'
 import { withAllNotes } from './all-notes.ts'
 import { substituteFonts } from './substitute-fonts.ts'
 import { spaceTables } from './table-spacing.ts'
+import { useDrawnPages } from './use-drawn-pages.ts'
 import { documentPositionAt, usePageText } from './use-page-text.ts'
 
 // Use only this computer's fonts. Otherwise the component would request missing ones from a public server.
 setGoogleFontsEnabled(false)
 
+/** A page that would be smaller than this is hard to read, so its empty margins may be out of view. */
+const MIN_WHOLE_PAGE_ZOOM = 0.75
 /** The component's column of cards for comments and tracked changes, with its gap. Its width doesn't change with the zoom. */
 const CARDS = '.docx-unified-sidebar'
 const CARDS_WIDTH = 352
@@ -70,13 +72,17 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
   const [failure, setFailure] = useState<Error>()
   const [words, setWords] = useState('')
   const [step, setStep] = useState(0)
-  const { pageCount, pageWidth, scroller } = useDrawnPages(host)
+  const { contentWidth, hasWiderPages, pageCount, pageWidth, scroller } = useDrawnPages(host, () =>
+    editor.current?.getEditorRef()?.getLayout(),
+  )
   const cardsWidth = hasCards ? CARDS_WIDTH : 0
   const tellShownOnly = useContext(ShownOnlyContext)
   // The attribute holds the page's number, not its index.
   const page = useVisiblePage({ pageIndexAttribute: 'data-page-number', scrollElement: scroller }) - 1
-  const fitZoom = Math.min(useFitWidth({ beside: cardsWidth, container: scroller, pageWidth }), MAX_FIT_ZOOM)
-  const zoom = chosenZoom ?? fitZoom
+  const pageZoom = Math.min(useFitWidth({ beside: cardsWidth, container: scroller, pageWidth }), MAX_FIT_ZOOM)
+  const contentZoom = Math.min(useFitWidth({ container: scroller, pageWidth: contentWidth }), MIN_WHOLE_PAGE_ZOOM)
+  const isContentFit = chosenZoom === undefined && contentZoom > pageZoom
+  const zoom = chosenZoom ?? Math.max(pageZoom, contentZoom)
   useEffect(() => {
     if (pageCount) editor.current?.setZoom(zoom)
   }, [pageCount, zoom])
@@ -135,6 +141,7 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
         )}
         <div
           className="relative min-w-0 flex-1 overflow-hidden select-text dark:[&_.layout-page]:brightness-[0.88]"
+          data-is-cut={isContentFit && !hasCards && !hasWiderPages ? '' : undefined}
           data-select-surface=""
           data-slot="docx-pages"
           onClickCapture={({ target }) => target instanceof Element && target.closest(CARDS) && tellShownOnly()}
@@ -144,6 +151,7 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
               '--cards-width': `${cardsWidth}px`,
               '--pages-width': `${pageWidth * zoom + GUTTER}px`,
               '--pages-zoom': zoom,
+              '--seen-width': `${(isContentFit ? contentWidth : pageWidth) * zoom + GUTTER}px`,
             } as CSSProperties
           }
         >
@@ -167,30 +175,6 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
       </div>
     </div>
   )
-}
-
-/** Reads the page count and size from the elements that the component has drawn: it reports them in no other way. */
-function useDrawnPages(host: HTMLElement | null) {
-  const [drawn, setDrawn] = useState({ pageCount: 0, pageWidth: 0, scroller: null as HTMLElement | null })
-  useEffect(() => {
-    if (!host) return undefined
-    let frame = 0
-    const measure = () => {
-      frame = 0
-      const pages = host.querySelectorAll<HTMLElement>('[data-page-number]')
-      const first = pages[0]
-      if (!first) return
-      const next = { pageCount: pages.length, pageWidth: first.offsetWidth, scroller: findVerticalScrollParent(first) }
-      setDrawn((last) => (last.pageCount === next.pageCount && last.scroller === next.scroller ? last : next))
-    }
-    const observer = new MutationObserver(() => (frame ||= requestAnimationFrame(measure)))
-    observer.observe(host, { childList: true, subtree: true })
-    return () => {
-      cancelAnimationFrame(frame)
-      observer.disconnect()
-    }
-  }, [host])
-  return drawn
 }
 
 type DocumentMatch = { from: number; to: number }

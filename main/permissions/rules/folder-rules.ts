@@ -13,6 +13,7 @@ import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { isOnSilentDisk, silentPlaces } from '../../base/disks/silent-disks.ts'
 import type { FolderReach } from '../grants/mounted-folder.ts'
+import { gitIgnoreList } from '../places/git-ignore-list.ts'
 import { readableHiddenPlaces } from '../places/hidden-entries.ts'
 import { homeFolders } from '../places/home-folders.ts'
 import { startupPaths } from '../places/closed-to-agents.ts'
@@ -167,9 +168,11 @@ function rulesOfPlace(place: Place, level: Rule['level']): Rule[] {
 /** Rules for the hidden entries of the home folder. Other programs keep their settings and histories there, and often keys. */
 function hiddenRules(home: string, level: Level, platform: NodeJS.Platform): Rule[] {
   const rule = { path: home, source: 'place', place: 'appFiles' } as const
+  const ignoreList = gitIgnoreList(home)
+  const readable = [...readableHiddenPlaces(home, platform), ...(ignoreList === undefined ? [] : [ignoreList])]
   return [
     { ...rule, dotEntries: true, ...(level === 'allow' ? { level: 'ask', readable: true } : { level }) },
-    ...readableHiddenPlaces(home, platform).map((place): Rule => ({ ...rule, path: place, level: 'ask', readable: true })),
+    ...readable.map((place): Rule => ({ ...rule, path: place, level: 'ask', readable: true })),
   ]
 }
 

@@ -1,4 +1,6 @@
+import os from 'node:os'
 import path from 'node:path'
+import { gitIgnoreList } from '../../permissions/places/git-ignore-list.ts'
 
 /** The author of commits that the agent makes, who is never the person. */
 const GIT_AGENT_NAME = 'Tesselwick agent'
@@ -41,8 +43,12 @@ const isolationVariables = (platform: NodeJS.Platform): GitEnvironment => ({
   GIT_AUTHOR_NAME: GIT_AGENT_NAME,
   GIT_COMMITTER_EMAIL: GIT_AGENT_EMAIL,
   GIT_COMMITTER_NAME: GIT_AGENT_NAME,
-  // If these weren't set, git would read the person's own lists of ignored files and attributes.
-  ...configurationOf({ 'core.longpaths': 'true', 'core.excludesFile': '', 'core.attributesFile': '' }),
+  // Otherwise git would look for these lists in folders that agents fill.
+  ...configurationOf({
+    'core.longpaths': 'true',
+    'core.excludesFile': gitIgnoreList(os.homedir()) ?? '',
+    'core.attributesFile': '',
+  }),
   GIT_CONFIG_GLOBAL: '',
   ...(platform !== 'win32' && { GIT_CONFIG_NOSYSTEM: '1' }),
   GIT_TERMINAL_PROMPT: '0',

@@ -32,6 +32,14 @@ const target = () => {
   return found
 }
 
+test.each(['- # a', '- > a', '- ```\n  a\n  ```', '- | a |\n  | --- |\n  | b |'])(
+  'there is no empty line above what a list item begins with: %s',
+  (text) => {
+    write(text)
+    expect(view.state.doc.firstChild?.firstChild?.childCount).toBe(1)
+  },
+)
+
 test.each<[text: string, kind: BlockKind, becomes: string]>([
   ['```\none^\ntwo\n\n```', 'h2', '## one\n\n## two\n\n##'],
   ['a^  \nb\nc', 'h2', '## a b c'],

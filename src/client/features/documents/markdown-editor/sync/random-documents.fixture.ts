@@ -45,6 +45,9 @@ function words(random: Random, count = 1 + random.below(9)): string {
 const wrapped = (random: Random, between = '\n') =>
   Array.from({ length: 1 + random.below(3) }, () => words(random)).join(random.chance(0.1) ? `  ${between}` : between)
 
+/** List items can begin with any block. */
+const BEGINNINGS = ['# Heading', '> quoted', '```js\nlet a_b = 1\n```', '| a | b |\n|--|--|\n| c | d |', '- inner']
+
 function list(random: Random, depth = 0): string {
   const bullet = random.pick(['-', '*', '+', '1.', '3)'])
   const gap = random.chance(0.25) ? '\n\n' : '\n'
@@ -55,6 +58,7 @@ function list(random: Random, depth = 0): string {
     const marker = start ? `${start + i}${bullet.at(-1)}` : bullet
     const task = !start && random.chance(0.2) ? random.pick(['[ ] ', '[x] ']) : ''
     let text = `${marker}${space}${task}${wrapped(random, `\n${random.chance(0.2) ? '' : inside}`)}`
+    if (!task && random.chance(0.06)) text = `${marker}${space}${random.pick(BEGINNINGS).replaceAll('\n', `\n${inside}`)}`
     if (depth < 2 && random.chance(0.2)) text += `\n${list(random, depth + 1).replace(/^(?=.)/gm, inside)}`
     if (random.chance(0.07)) text += `\n\n${inside}${words(random)}`
     return text

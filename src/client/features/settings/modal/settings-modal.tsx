@@ -62,15 +62,6 @@ const placeOf = (target: SettingsTarget, tabs: readonly SettingsTab[]): Place =>
   return { tab, ...(target.kind === 'row' && { jump: { mark: target.mark } }) }
 }
 
-/**
- * In a narrow window the pages are in a scrolling row. Scrolls to the current one after the first paint, because doing it earlier would
- * force a second layout.
- */
-function bringIntoRow(page: HTMLElement | null) {
-  const frame = requestAnimationFrame(() => page?.scrollIntoView({ block: 'nearest', inline: 'nearest' }))
-  return () => cancelAnimationFrame(frame)
-}
-
 function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElement | null>; target: SettingsTarget }) {
   const tabs = useSettingsTabs()
   const listId = useId()
@@ -143,7 +134,7 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
             onOpen={open}
           />
         ) : (
-          <nav aria-label="Settings" className="flex flex-col gap-px overflow-auto @max-[44rem]:flex-row">
+          <nav aria-label="Settings" className="flex flex-col gap-px overflow-auto @max-[44rem]:flex-row @max-[44rem]:flex-wrap">
             {tabs.map((name) => {
               const Icon = TAB_ICONS[name]
               return (
@@ -156,7 +147,6 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
                   )}
                   key={name}
                   onClick={() => setPlace({ tab: name })}
-                  ref={name === tab ? bringIntoRow : undefined}
                   type="button"
                 >
                   <Icon className="shrink-0" size={16} />

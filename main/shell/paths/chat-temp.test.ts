@@ -22,16 +22,17 @@ function openChat() {
 test('no chat sees what other chats and programs have in /tmp', async () => {
   const { at, disk, fsOf } = openChat()
   writeFileSync(at('secret'), 'SECRET')
+  const mine = `mine-${process.pid}`
   const [one, other] = [await fsOf(CHAT), await fsOf('another-chat' as ChatId)]
-  await one.writeFile('/tmp/mine', 'mine')
-  expect(await one.readFile('/var/tmp/mine')).toBe('mine')
+  await one.writeFile(`/tmp/${mine}`, 'mine')
+  expect(await one.readFile(`/var/tmp/${mine}`)).toBe('mine')
   const { ownTemp = '' } = await disk.layout()
-  symlinkSync(path.join(ownTemp, 'mine'), path.join(disk.work, 'to-another'))
+  symlinkSync(path.join(ownTemp, mine), path.join(disk.work, 'to-another'))
   symlinkSync(at('secret'), path.join(disk.work, 'to-computers'))
-  for (const name of ['/tmp/mine', path.join(ownTemp, 'mine'), path.join(disk.work, 'to-another')])
+  for (const name of [`/tmp/${mine}`, path.join(ownTemp, mine), path.join(disk.work, 'to-another')])
     await expect(other.readFile(name)).rejects.toThrow(/ENOENT|EACCES/)
   for (const name of [at('secret'), path.join(disk.work, 'to-computers')]) await expect(one.readFile(name)).rejects.toThrow('ENOENT')
-  expect(existsSync('/tmp/mine')).toBe(false)
+  expect(existsSync(`/tmp/${mine}`)).toBe(false)
 })
 
 test('a path that the person names in the computer’s own /tmp keeps working with its surroundings, and closed folders stay closed', async () => {

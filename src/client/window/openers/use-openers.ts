@@ -49,8 +49,7 @@ function openNamed(kind: Parameters<OpenersServices['openNamed']>[0], name: stri
   return true
 }
 
-const isFolder = async (hostPath: string) =>
-  (await rpcClient.workspace.computer.locate.call({ typed: fileUrlOf(hostPath) })).kind === 'folder'
+const kindAt = async (hostPath: string) => (await rpcClient.workspace.computer.locate.call({ typed: fileUrlOf(hostPath) })).kind
 
 const fileOfVersion: OpenersServices['fileOfVersion'] = async (path, chat) => {
   const id = ChatIdSchema.safeParse(chat).data
@@ -73,7 +72,7 @@ export function useOpeners(): Openers {
       fileOfVersion,
       hasChat,
       hostPathOf,
-      isFolder,
+      kindAt,
       openNamed: (kind, name, options) =>
         openNamed(kind, name, {
           openScreen: (href) => openers.openScreen(href, options),

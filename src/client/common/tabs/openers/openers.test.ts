@@ -248,6 +248,15 @@ test('a folder named "C#" opens, the root keeps its separator, and a missing pat
   expect(window.told).toEqual(['Nothing at “/gone/”', 'Not a folder Tesselwick can reach.'])
 })
 
+test('a file that the chat may not read is not said to be missing', async () => {
+  const window = standAt(here, [], {
+    hostPathOf: async () => null,
+    kindAt: async (path) => (path === '/home/me/Hall.docx' ? 'file' : 'missing'),
+  })
+  for (const path of ['/home/me/Hall.docx', '/home/me/Hall.pdf']) expect(await window.openers.addressOfPath(path)).toBeUndefined()
+  expect(window.told.filter((_, index) => index % 2 === 0)).toEqual(['“Hall.docx” is closed to agents', 'Nothing at “/home/me/Hall.pdf”'])
+})
+
 test('a page requested before pages can be shown opens later, and screens for developers stay closed to others', () => {
   const waiting: (() => void)[] = []
   const window = standAt(here, [file], {

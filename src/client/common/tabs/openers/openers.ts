@@ -10,6 +10,7 @@ import {
   tasksOfHref,
   versionHref,
 } from '../../../../shared/screen-routes.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
 import { chatOfGroup, draftOfGroup, isSiteGroup, newSiteGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
 import { windowScreenAt } from '../../screen-names/window-screens.tsx'
 import { runsScript } from '../../links/targets/runs-script.ts'
@@ -29,8 +30,8 @@ export type OpenersServices = {
   isDeveloperMode: () => boolean
   /** Finds a path on this computer that a chat or the window has named. */
   hostPathOf: (path: string, chat?: string) => Promise<string | null | undefined>
-  /** Whether a path is an existing folder, if the path itself doesn't show that. */
-  isFolder?: (hostPath: string) => Promise<boolean>
+  /** What the person finds at a path of this computer, such as a "file" or a "folder". */
+  kindAt?: (hostPath: string) => Promise<string>
   hasChat: (screen: Extract<Screen, { kind: 'chat' | 'chatOfSession' }>) => boolean | Promise<boolean>
   /** If a path is a saved version, returns the file that it belongs to. */
   fileOfVersion?: (hostPath: string, chat: string) => Promise<string | undefined>
@@ -215,13 +216,16 @@ export function createOpeners(services: OpenersServices) {
     return undefined
   }
 
+  const kindAt = async (hostPath: string) => services.kindAt?.(hostPath).catch(() => undefined)
+
   /** Finds a named path on this computer. Tells the person if it can't be reached. */
   async function reach(path: string, group = groupOnScreen()): Promise<{ hostPath: string; isFolder: boolean; chat?: string } | undefined> {
     const chat = group === undefined ? undefined : chatOfGroup(group)
     const [asked, isFolder] = withoutLastSeparator(path)
     const hostPath = await services.hostPathOf(asked, chat).catch(() => undefined)
     if (hostPath) return { hostPath, isFolder, ...(chat === undefined ? {} : { chat }) }
-    tell(`Nothing at “${path}”`, isFolder ? 'Not a folder Tesselwick can reach.' : 'Not a file Tesselwick can reach.')
+    if (/^(?:file|folder)$/.test((await kindAt(asked)) ?? '')) tell(`“${nameOf(asked)}” is closed to agents`, 'You can open it in Files.')
+    else tell(`Nothing at “${path}”`, isFolder ? 'Not a folder Tesselwick can reach.' : 'Not a file Tesselwick can reach.')
     return undefined
   }
 
@@ -230,7 +234,7 @@ export function createOpeners(services: OpenersServices) {
     const reached = await reach(path, group)
     if (!reached) return undefined
     const { chat, hostPath, isFolder } = reached
-    if (isFolder || (await services.isFolder?.(hostPath).catch(() => false))) return folderHref(hostPath)
+    if (isFolder || (await kindAt(hostPath)) === 'folder') return folderHref(hostPath)
     // If the version's history can't be read, open it as an ordinary file.
     const file = chat === undefined ? undefined : await services.fileOfVersion?.(hostPath, chat).catch(() => undefined)
     return file === undefined || file === hostPath ? fileHref(hostPath) : versionHref(file, hostPath)

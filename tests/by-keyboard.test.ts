@@ -178,7 +178,9 @@ test('what is typed right after something was chosen goes where that opens, and 
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await window.keyboard.press('Control+f')
   await type('oars')
-  await expect.poll(() => window.getByRole('combobox', { name: 'Search chats, files, pages, apps and settings' }).last().inputValue()).toBe('oars')
+  await expect
+    .poll(() => window.getByRole('combobox', { name: 'Search chats, files, pages, apps and settings' }).last().inputValue())
+    .toBe('oars')
   await window.keyboard.press('Escape')
 })
 

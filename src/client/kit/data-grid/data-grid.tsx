@@ -1,16 +1,7 @@
 import { Search, X } from 'lucide-react'
-import {
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-  type ClipboardEvent,
-  type KeyboardEvent,
-  type MouseEvent,
-  type PointerEvent,
-  type ReactNode,
-} from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type PointerEvent, type ReactNode } from 'react'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
+import { useClipboardEvents } from '../hooks/use-clipboard-events.ts'
 import { setForms } from '../tools/clipboard-forms.ts'
 import { isTypingTarget } from '../tools/is-typing-target.ts'
 import { cn } from '../tools/cn.ts'
@@ -67,9 +58,6 @@ export type DataGridProps = {
   /** Holds the rows of a table that is too large for the window. `rows` are then only the first ones, and the grid is read-only. */
   store?: RowStore
 }
-
-/** Whether the grid itself has the keyboard, and not a field in it. While it takes text, copying and pasting happens at one of its cells. */
-const hasKeyboard = ({ currentTarget }: Pick<Event, 'currentTarget'>) => document.activeElement === currentTarget
 
 const FILTER_AFTER_MS = 120
 /** Selected as soon as the grid has the keyboard, so that the person can type at once. */
@@ -214,23 +202,15 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     else return
     event.preventDefault()
   }
-  function onCopy(event: ClipboardEvent<HTMLDivElement>) {
-    if (!hasKeyboard(event) || !bounds) return
+  useClipboardEvents(scroller, (event) => {
+    const { clipboardData, type } = event
+    if (!bounds || !clipboardData || (type === 'paste' && !edit)) return
     event.preventDefault()
+    if (type === 'paste') return goTo(editing.pasteText(clipboardData.getData('text/plain')))
     if (store) return void copy().catch(() => {})
-    setForms(event.clipboardData, formsOfCells(toClipboard(readSelection())))
-    if (event.type === 'cut' && edit) editing.clearBlock()
-  }
-  // The window's Copy command first asks whether there is anything to copy, because the page has no selected text.
-  useEffect(() => {
-    const allow = (event: Event) => hasKeyboard(event) && event.preventDefault()
-    scroller?.addEventListener('beforecopy', allow)
-    scroller?.addEventListener('beforecut', allow)
-    return () => {
-      scroller?.removeEventListener('beforecopy', allow)
-      scroller?.removeEventListener('beforecut', allow)
-    }
-  }, [scroller])
+    setForms(clipboardData, formsOfCells(toClipboard(readSelection())))
+    if (type === 'cut' && edit) editing.clearBlock()
+  })
 
   const sortedBefore = useRef(table.state.sorting)
   const sortBy = (column: { toggleSorting: () => void }) => {
@@ -301,8 +281,6 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
           aria-rowcount={rowCount + 1 + view.rows.length - view.tableRows}
           className="absolute inset-0 overflow-auto overscroll-contain caret-transparent outline-none select-none"
           onContextMenu={onContextMenu}
-          onCopy={onCopy}
-          onCut={onCopy}
           onDoubleClick={(event) => isOnCells(event.target) && editing.startEdit(view.positionAt(event))}
           onFocus={(event) => event.target === event.currentTarget && select((before) => before ?? FIRST_CELL)}
           onKeyDown={onKeyDown}
@@ -314,7 +292,6 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
             // Beside the cells, nothing is meant, and what is typed next mustn't replace the last one.
             if (event.button !== MIDDLE_BUTTON && !isOnScrollbar(event) && !cellAt(view, event).isCell) select(undefined)
           }}
-          onPaste={(event) => hasKeyboard(event) && goTo(editing.onPaste(event))}
           onPointerDown={(event) => {
             editing.endRun()
             if (isOnCells(event.target)) drag(event, selection, bounds)

@@ -57,7 +57,7 @@ export function WholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesProps):
   }
   const copy = useEffectEvent((event: ClipboardEvent) => {
     const { content } = owner.elements()
-    if (!content || isTypingTarget(event.target)) return
+    if (!content || event.defaultPrevented || isTypingTarget(event.target)) return
     const selected = selectedTurns(content)
     if (!selected || (isSelectionDrawn() && !isCutOff(selected))) return
     event.preventDefault()

@@ -19,6 +19,7 @@ import { parseAfter } from '../../../../kit/delimited-text/parse-after.ts'
 import { widthOf, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
 import { withoutOthersChanges, undoOf } from '../../../../kit/delimited-text/undo-of.ts'
 import { createFileSession, type FileSession, type FileSessionOptions } from '../../../../common/files/live/file-session.ts'
+import { createLeftBehind } from '../../../../common/files/live/left-behind.ts'
 import { mayBeCut } from '../../../../common/files/live/read-whole.ts'
 import type { ReadText } from '../../../../common/files/live/text-files.ts'
 
@@ -56,7 +57,13 @@ type PastedBlock = { lines: readonly (readonly string[])[]; records: readonly nu
 /** A save: the table before it, and the edits that it added. */
 type Saved = { before: ParsedCsv; edits: TableEdit[] }
 
+/** Each step is a list of edits that are applied together, in this order. */
+type History = { undos: TableEdit[][]; redos: TableEdit[][] }
+
 const MAX_UNDO = 200
+
+/** What can be undone in the tables that the person has changed in this window. */
+const leftHistories = createLeftBehind<History & { delimiter: string }>()
 
 /** Keeps a table and its file in sync while the person edits the table and others write the file. */
 export function createCsvSession({ initial, onChange, onNotes, onStayed, ...options }: CsvSessionOptions): CsvSession {
@@ -65,9 +72,8 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
   let disk = { doc, version: initial.version }
   let unsaved: TableEdit[] = []
   let draft: TableEdit | undefined
-  /** Each step is a list of edits that are applied together, in this order. */
-  let undos: TableEdit[][] = []
-  let redos: TableEdit[][] = []
+  const left = leftHistories.take(options.hostPath)
+  let { redos, undos }: History = left ? historyWith(doc.delimiter, left) : { undos: [], redos: [] }
 
   const { edited, keep, ...session } = createFileSession<Saved>(
     {
@@ -130,8 +136,7 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
     doc = withDelimiter(doc, delimiter)
     disk = { ...disk, doc: withDelimiter(disk.doc, delimiter) }
     unsaved = change(unsaved)
-    undos = undos.map(change)
-    redos = redos.map(change)
+    ;({ redos, undos } = historyWith(delimiter, { delimiter: before, redos, undos }))
   }
 
   /** Returns the edit as it was applied and the edit that undoes it, or undefined if nothing changed. */
@@ -239,7 +244,11 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
       keep()
     },
     lacks: (edits) => replayEdits(doc, edits).doc.text !== doc.text,
-    putBack: (edits) => edits.forEach((left) => edit(left)),
+    putBack: (edits) => edits.forEach((one) => edit(one)),
+    async destroy() {
+      await session.destroy()
+      if (undos.length + redos.length) leftHistories.leave(session.path(), { delimiter: doc.delimiter, redos, undos })
+    },
     redo() {
       const made = takeBack(redos.pop())
       if (made.length) undos = [...undos, made]
@@ -249,4 +258,10 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
       if (made.length) redos = [...redos, made]
     },
   }
+}
+
+/** States the steps for the same table with another delimiter. */
+function historyWith(delimiter: string, { delimiter: before, redos, undos }: History & { delimiter: string }): History {
+  const change = (steps: TableEdit[][]) => steps.map((step) => step.map((edit) => editWithDelimiter(edit, before, delimiter)))
+  return { undos: change(undos), redos: change(redos) }
 }

@@ -116,6 +116,8 @@ test('cells can be edited, cleared and pasted into, and columns renamed', async 
   await page.keyboard.press('F2')
   await page.keyboard.type('gone')
   await page.keyboard.press('Escape')
+  await page.keyboard.press('Control+y')
+  expect(await page.title()).toBe('redo')
   await page.keyboard.press('Control+z')
   expect(await page.title()).toBe('undo')
   // The selected cell is empty, so there is nothing to clear.

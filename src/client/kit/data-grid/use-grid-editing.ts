@@ -1,13 +1,12 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ClipboardEvent, type KeyboardEvent } from 'react'
-import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { registerOpenField } from '../tools/open-fields.ts'
 import { typesCharacter } from '../tools/types-character.ts'
+import { undoKeyOf } from '../undo/undo-keys.ts'
 import { fromClipboard } from './clipboard-text.ts'
 import { clampPosition, only, steppedFrom, type Bounds, type GridStep, type Position, type Selection } from './selection.ts'
 import { NEW_ROW, type GridChange, type GridEditing } from './types.ts'
 import type { PlaceOf } from './use-followed-rows.ts'
 import type { GridView } from './use-grid-view.ts'
-import { letterOf } from '../../../shared/accelerators.ts'
 
 const MODIFIERS = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift'])
 
@@ -172,9 +171,9 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
   /** Returns whether the key was handled as an editing key. */
   function onEditingKey(event: KeyboardEvent): boolean {
     if (!edit) return false
-    const isCommand = commandKeyHeld(event)
-    if (isCommand && !event.altKey && letterOf(event) === 'z') {
-      if (event.shiftKey) edit.onRedo()
+    const way = undoKeyOf(event)
+    if (way) {
+      if (way === 'redo') edit.onRedo()
       else edit.onUndo()
       return true
     }

@@ -4,6 +4,7 @@ import { Plugin, PluginKey } from '@milkdown/kit/prose/state'
 import { Step, StepMap, StepResult } from '@milkdown/kit/prose/transform'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
+import { undoKeyOf } from '../../../../kit/undo/undo-keys.ts'
 import { mergeFrontMatter } from './merge-front-matter.ts'
 
 // The front matter isn't part of the editor's document, but its changes are steps of the same history, in order with the typing.
@@ -83,13 +84,10 @@ export function changeFrontMatter(view: EditorView, { from, group, to }: { from:
 }
 
 /** The editor's own keys for its history, for fields beside the text. Returns whether it was one. */
-export function handleHistoryKey(
-  view: EditorView,
-  event: { key: string; ctrlKey: boolean; metaKey: boolean; shiftKey: boolean; altKey: boolean },
-): boolean {
-  const pressed = event.key.toLowerCase()
-  if (!(event.ctrlKey || event.metaKey) || event.altKey || (pressed !== 'z' && pressed !== 'y')) return false
-  const command = pressed === 'y' || event.shiftKey ? redo : undo
+export function handleHistoryKey(view: EditorView, event: Parameters<typeof undoKeyOf>[0]): boolean {
+  const way = undoKeyOf(event)
+  if (!way) return false
+  const command = way === 'redo' ? redo : undo
   command(view.state, view.dispatch)
   return true
 }

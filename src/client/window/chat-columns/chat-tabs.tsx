@@ -76,12 +76,14 @@ export function ChatTabs({ group, hasToggle = false, row }: ChatTabsProps) {
   const fills = useFillsRow(row)
   const share = useAtomValue(paneShareAtom)
   const reserved = fills ? '100%' : cssWidthOfShare(share)
+  const leave = () => setPaneOpen(group, false)
   return (
     // Its place is kept free until the pane is loaded, so that the chat has its width from the first frame.
     <div className="flex-none empty:w-(--reserved)" style={{ '--reserved': isShowing ? reserved : '0px' } as CSSProperties}>
       {row && (
-        <RightPane fills={fills} isOpen={isShowing} paneKey={group} row={row}>
-          <PaneTabs group={group} hasToggle={hasToggle} tabs={tabs} up={up} />
+        // In a small window, Escape leaves the window.
+        <RightPane fills={fills} isOpen={isShowing} onEscape={fills && hasToggle ? leave : undefined} paneKey={group} row={row}>
+          <PaneTabs group={group} hasToggle={hasToggle} onLeave={fills ? leave : undefined} tabs={tabs} up={up} />
           {up && <GroupItem up={up} />}
         </RightPane>
       )}

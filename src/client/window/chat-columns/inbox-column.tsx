@@ -7,7 +7,9 @@ import { late } from '../../kit/ui/late.tsx'
 import { appTabsAtom } from '../../common/tabs/app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../../common/tabs/app-tabs/use-app-tabs.ts'
 import { focusComposerWhenDrawn, isKeyboardInList } from '../../kit/keyboard-focus/keyboard-hold.ts'
-import { composeAtom, remove } from '../../common/tabs/compose-state.ts'
+import { chatBelowAtom, composeAtom, remove } from '../../common/tabs/compose-state.ts'
+import { setPaneOpen } from '../../common/tabs/openers/group-panes.ts'
+import { paneFillsRow } from '../../common/tabs/pane-widths.ts'
 import { popOut } from '../../features/chat/drafts/pop-out.ts'
 import { ChatColumn } from './chat-column.tsx'
 import { fileNewChatAsListed } from '../../features/chat/projects/new-chat-project.ts'
@@ -28,6 +30,7 @@ export function InboxColumn({ isShown }: { isShown: boolean }) {
   const pathname = tabs.find(({ id }) => id === selectedId)?.pathname ?? ''
   const openChat = chatOfHref(pathname)
 
+  const store = useStore()
   const [entries, setEntries] = useAtom(composeAtom)
   const poppedOut = useMemo(() => new Set(entries.flatMap((entry) => (entry.kind === 'chat' ? entry.chatId : []))), [entries])
   const leave = useCallback(() => isNarrow && !isKeyboardInList() && setOpen(false), [isNarrow, setOpen])
@@ -35,12 +38,13 @@ export function InboxColumn({ isShown }: { isShown: boolean }) {
     (chat: ChatListRow) => {
       // If the chat is in a small window, move it back from there.
       setEntries((entries) => remove(entries, chat.id))
+      // In a narrow window, its tabs would cover the chat.
+      if (paneFillsRow(store.get(chatBelowAtom) ?? Infinity)) setPaneOpen(chat.id, false, store)
       showOrNavigate(chatHref(chat.id))
       leave()
     },
-    [leave, setEntries, showOrNavigate],
+    [leave, setEntries, showOrNavigate, store],
   )
-  const store = useStore()
   const takeOut = useCallback(({ id }: ChatListRow) => popOut({ kind: 'chat', chatId: id }, { store, strip }), [store, strip])
   const begin = () => {
     if (pathname === INBOX_HREF) pointAtNewChat()

@@ -1,7 +1,8 @@
 import { useAtom } from 'jotai'
 import { animate, motion, useMotionValue, type AnimationPlaybackControls, type MotionValue } from 'motion/react'
-import { useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
 import { useReducedMotion } from '../../kit/hooks/use-reduced-motion.ts'
+import { isTypingTarget } from '../../kit/tools/is-typing-target.ts'
 import { RAIL_SLIDE_TRANSITION } from '../../kit/tools/motion.ts'
 import { ColumnEdge, type EdgeDrag } from '../../kit/ui/column-edge.tsx'
 import { PANE_NARROWEST_PX, paneShareAtom, paneWidthAfterResize, widthOfShare } from '../../common/tabs/pane-widths.ts'
@@ -12,13 +13,15 @@ type RightPaneProps = {
   /** The pane fills the whole row. */
   fills: boolean
   isOpen: boolean
+  /** Called for Escape, unless the person is writing in the pane or something in it has used the key. */
+  onEscape?: () => void
   /** The group whose tabs are shown. */
   paneKey: string
   children: ReactNode
 }
 
 /** The tabs beside a conversation. The row reserves space for the pane, which slides into it at its full width. */
-export function RightPane({ children, fills, isOpen, paneKey, row }: RightPaneProps) {
+export function RightPane({ children, fills, isOpen, onEscape, paneKey, row }: RightPaneProps) {
   const [share, setShare] = useAtom(paneShareAtom)
   const [first] = useState(() => (isOpen ? openWidth(row, fills, share) : 0))
   const reserved = useMotionValue(first)
@@ -68,6 +71,7 @@ export function RightPane({ children, fills, isOpen, paneKey, row }: RightPanePr
           className="absolute inset-y-0 left-0 flex flex-col border-l border-border bg-background"
           data-tabs-beside
           inert={!isOpen}
+          onKeyDown={onEscape && ((event) => afterEscape(event, onEscape))}
           ref={pane}
           style={{ width }}
         >
@@ -90,6 +94,13 @@ export function RightPane({ children, fills, isOpen, paneKey, row }: RightPanePr
       )}
     </div>
   )
+}
+
+function afterEscape({ currentTarget, key, nativeEvent, target }: KeyboardEvent<HTMLElement>, leave: () => void): void {
+  // Menus and dialogs of the pane are drawn elsewhere.
+  if (key !== 'Escape' || isTypingTarget(target) || !(target instanceof Node) || !currentTarget.contains(target)) return
+  // Screens listen for their keys on the window, which gets them later.
+  setTimeout(() => nativeEvent.defaultPrevented || leave())
 }
 
 const openWidth = ({ clientWidth }: HTMLElement, fills: boolean, share: number): number =>

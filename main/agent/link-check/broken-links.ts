@@ -66,9 +66,6 @@ export async function brokenLinksIn({
   return [...missing, ...refused, ...gone.flat()].filter(({ link }) => !seen.has(link) && seen.add(link))
 }
 
-/** A suffix that names a place in a file: a line, or a line and a column. */
-const SUFFIX = /(?:#L?\d+(?:-L?\d+)?|(?::\d+){1,2}(?:-\d+)?)$/
-
 type FileLink = { link: string; path: string }
 
 async function missingFiles({
@@ -81,10 +78,7 @@ async function missingFiles({
   services: ChatPathServices
 }): Promise<BrokenLink[]> {
   const asked = files.map(({ link, path }) => ({ link, path, plain: withoutEnd(path) }))
-  const places = await resolvePlaces(
-    { chatId, filePaths: asked.flatMap(({ plain }) => [plain, ...(SUFFIX.test(plain) ? [plain.replace(SUFFIX, '')] : [])]) },
-    services,
-  )
+  const places = await resolvePlaces({ chatId, filePaths: asked.map(({ plain }) => plain) }, services)
   return asked.flatMap(({ link, path, plain }) => {
     const isFolder = path.length > 1 && path.endsWith('/')
     const { is } = places.get(plain) ?? {}
@@ -101,9 +95,6 @@ function whyNothingOpens({ isFolder, places, plain }: { isFolder: boolean; place
   // The variable may well work in the agent's shell.
   if (/^\$\{?\w/.test(plain)) return 'the app opens no link with a shell variable: write the full path'
   if (places.get(plain)?.isClosed) return 'in a place that this chat may not open'
-  const ending = SUFFIX.exec(plain)?.[0]
-  if (ending !== undefined && places.get(plain.slice(0, -ending.length))?.is)
-    return `the app opens no link ending in \`${ending}\`: link the file alone`
   return isFolder ? 'no folder there' : 'no file there'
 }
 

@@ -49,14 +49,13 @@ gone.pdf
 plan.md
 \`\`\`
 
-[again](gone.pdf) [line](./plan.md:12) [lost](docs/lost.md:12) [up](../lost.md) [named]($TESSELWICK_WORK/plan.md) [folder](plan.md/) ![shot][one] \`[code](nowhere.md)\`
+[again](gone.pdf) [line](./plan.md:12) [lines](plan.md#L3-L5) [heading](plan.md#costs) [lost](docs/lost.md:12) [up](../lost.md) [named]($TESSELWICK_WORK/plan.md) [folder](plan.md/) ![shot][one] \`[code](nowhere.md)\`
 [a](tesselwick://memory/tea) [b](tesselwick://memory/coffee) [c](tesselwick://screen/files) [d](tesselwick://screen/nope)
 [e](tesselwick://settings/any) [e](tesselwick://settings/Memory) [f](tesselwick://project/Boat) [g](tesselwick://nowhere/x) [h](tesselwick://task/t1) [i](tesselwick://chat/2026) [j](tesselwick://chat/2026-01-02-old-times-k3x9)
 
 [one]: shot.png`
   expect(await brokenLinksIn({ chatId, services, text: reply })).toEqual([
     { link: 'gone.pdf', reason: 'no file there' },
-    { link: './plan.md:12', reason: 'the app opens no link ending in `:12`: link the file alone' },
     { link: 'docs/lost.md:12', reason: 'no file there' },
     { link: '../lost.md', reason: 'the app opens no link through `..`: write the path without it' },
     { link: '$TESSELWICK_WORK/plan.md', reason: 'the app opens no link with a shell variable: write the full path' },

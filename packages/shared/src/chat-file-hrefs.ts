@@ -32,3 +32,16 @@ export function normalizeChatFilePath(path: string): string {
 /** Writes "/C:/Users" as "/c/Users", the form that the agent's shell and the main process use. */
 export const spellDriveForShell = (path: string): string =>
   path.replace(/^\/([a-z]):(?=\/|$)/i, (_, drive: string) => `/${drive.toLowerCase()}`)
+
+/** What can follow a file's name in a link: "#L12", "#L12-L20", ":12", ":12:5" or the name of a heading. */
+const PLACE_IN_FILE = /(?<=[^\s/\\])(?:#[^\s/\\#]+|(?::\d+){1,2}(?:-\d+)?)$/
+const LINES = /^(?:#L?|:)(\d+)(?:[:C]\d+)?(?:-L?(\d+)(?:C\d+)?)?$/i
+
+/** The path without the place in the file that a link names. A file's own name can end in the same way, so look for that one first. */
+export const withoutPlaceInFile = (path: string): string => path.replace(PLACE_IN_FILE, '')
+
+/** The first and last line that a link names in a file, counted from 1. */
+export function linesInFile(path: string): { first: number; last: number } | undefined {
+  const [, first, last = first] = LINES.exec(PLACE_IN_FILE.exec(path)?.[0] ?? '') ?? []
+  return first === undefined ? undefined : { first: Number(first), last: Math.max(Number(first), Number(last)) }
+}

@@ -1,5 +1,6 @@
 import { File, Folder } from 'lucide-react'
 import { useContext, type ReactNode } from 'react'
+import { withoutPlaceInFile } from '@tesselwick/shared/chat-file-hrefs.ts'
 import { computerFileBeside, hostPathOfComputerFileUrl } from '../../../shared/app-files.ts'
 import { readsAsFolder } from '../files/typed-path/paths-in-text.ts'
 import { ChipBody, ChipButton, INLINE_CHIP_ICON_CLASS_NAME } from '../links/chip.tsx'
@@ -27,7 +28,7 @@ function pathBeside(documentUrl: string, path: string): string {
 export function FileLink({ children, className, path }: FileLinkProps) {
   const { chatId } = useContext(MarkdownChatContext)
   const { onAuxClick, onClick, onContextMenu } = useOpenGestures({ kind: 'path', path, ...(chatId && { chatId }) })
-  const Icon = readsAsFolder(path) ? Folder : File
+  const Icon = readsAsFolder(withoutPlaceInFile(path)) ? Folder : File
   return (
     <PathTooltip path={path}>
       <ChipButton className={className} onActivate={onClick} onAuxClick={onAuxClick} onContextMenu={onContextMenu}>

@@ -4,6 +4,8 @@ import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useStore } from 'jotai'
 import { useMemo } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { linesLabel } from '../../common/comments/comment-lines.ts'
+import { revealComment } from '../../common/comments/comment-revealers.ts'
 import { openSettings } from '../../common/modals/settings-modal.ts'
 import { shortcutGuideModalAtom } from '../../common/modals/shortcut-guide-modal.ts'
 import { hostPathOf } from '../../common/files/open/host-path.ts'
@@ -73,6 +75,7 @@ export function useOpeners(): Openers {
       hasChat,
       hostPathOf,
       kindAt,
+      showLines: (hostPath, lines) => revealComment(hostPath, { target: linesLabel(lines) }),
       openNamed: (kind, name, options) =>
         openNamed(kind, name, {
           openScreen: (href) => openers.openScreen(href, options),

@@ -257,6 +257,22 @@ test('a file that the chat may not read is not said to be missing', async () => 
   expect(window.told.filter((_, index) => index % 2 === 0)).toEqual(['“Hall.docx” is closed to agents', 'Nothing at “/home/me/Hall.pdf”'])
 })
 
+test.each([
+  ['/a.py#L12', [['/a.py', 12, 12]]],
+  ['/a.py#L12-L20', [['/a.py', 12, 20]]],
+  ['/a.py:12:5', [['/a.py', 12, 12]]],
+  ['/a.md#costs', []],
+  ['/order:12', []],
+])('a link to a line opens the file there: %s', async (path, expected) => {
+  const shown: unknown[] = []
+  const window = standAt(here, [], {
+    hostPathOf: async (asked) => (asked === '/order:12' ? asked : asked.replace(/(?<=\.\w+)[#:].*/, '')),
+    showLines: (file, { first, last }) => void shown.push([file, first, last]),
+  })
+  await window.openers.openPath(path)
+  expect([shown, window.group()]).toEqual([expected, [`${fileHref(path === '/order:12' ? path : path.slice(0, 5))} *`]])
+})
+
 test('a page requested before pages can be shown opens later, and screens for developers stay closed to others', () => {
   const waiting: (() => void)[] = []
   const window = standAt(here, [file], {

@@ -1,3 +1,4 @@
+import { linesInFile } from '@tesselwick/shared/chat-file-hrefs.ts'
 import type { AskedTab } from '../../../../shared/browser/asked-tabs.ts'
 import {
   BROWSER_HREF,
@@ -30,6 +31,8 @@ export type OpenersServices = {
   isDeveloperMode: () => boolean
   /** Finds a path on this computer that a chat or the window has named. */
   hostPathOf: (path: string, chat?: string) => Promise<string | null | undefined>
+  /** Scrolls to lines of a file, as soon as it is open in this window. */
+  showLines?: (hostPath: string, lines: { first: number; last: number }) => void
   /** What the person finds at a path of this computer, such as a "file" or a "folder". */
   kindAt?: (hostPath: string) => Promise<string>
   hasChat: (screen: Extract<Screen, { kind: 'chat' | 'chatOfSession' }>) => boolean | Promise<boolean>
@@ -242,7 +245,11 @@ export function createOpeners(services: OpenersServices) {
 
   async function openPath(path: string, options: OpenOptions = {}): Promise<void> {
     const href = await addressOfPath(path, options.group)
-    if (href !== undefined) openScreen(href, options)
+    if (href === undefined) return
+    const [lines, screen] = [linesInFile(path), matchScreen(href)]
+    // A file's own name can end like the number of a line.
+    if (lines && screen.kind === 'computer' && screen.file && !linesInFile(screen.file)) services.showLines?.(screen.file, lines)
+    openScreen(href, options)
   }
 
   function openAskedPage({ background, isOpen, newWindow = false, tabId, targetId, url }: AskedTab): void {

@@ -42,6 +42,7 @@ test('a chat’s files are found where they are now', async () => {
   const sent = write(chatsDir, chat, 'attachments', 'photo.png')
   const moved = write(rootDir, 'Files', 'Trip', 'plan.md')
   const kept = write(rootDir, 'Notes', '100%.md')
+  const timed = write(workFoldersDir, chat, 'call 10:30')
 
   const { devicesDir } = workspaceLayout(rootDir)
   const moves = await openChatFolderMoves({ device: newDeviceId(), devicesDir })
@@ -70,6 +71,9 @@ test('a chat’s files are found where they are now', async () => {
     ['workspace:/Chats/trip/attachments/photo.png', { here: sent, is: 'file' }],
     [`${rootDir}/Chats/trip/plan.md`, { here: moved, is: 'file' }],
     ['/Users/ada/Space/Chats/first-words/plan.md', { here: moved, is: 'file' }],
+    ['draft.md#L3-L5', { here: draft, is: 'file' }],
+    [`${draft}:12`, { here: draft, is: 'file' }],
+    ['call 10:30', { here: timed, is: 'file' }],
     ['./early.md', { here: renamed, is: 'file' }],
     ['workspace:/Notes/first.md', { here: renamed, is: 'file' }],
     ['/Users/ada/first.md', { here: renamed, is: 'file' }],

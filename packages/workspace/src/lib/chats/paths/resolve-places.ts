@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { withoutPlaceInFile } from '@tesselwick/shared/chat-file-hrefs.ts'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { readDeviceName } from '../../files/device-file.ts'
@@ -31,22 +32,31 @@ type Asked = {
   namedIn?: PartId
 }
 
-/** Finds the current places of paths that a chat mentions. For a window without a chat, only looks on this computer. */
+/**
+ * Finds the current places of paths that a chat mentions. A path that names a line of a file leads to that file. For a window without a
+ * chat, only looks on this computer.
+ */
 export async function resolvePlaces({ chatId: asked, filePaths, namedIn }: Asked, services: ChatPathServices): Promise<Map<string, Place>> {
   const chatId = asked === WINDOW_ID ? undefined : asked
   const home = services.shellPath(homedir())
   const named = Array.from(new Set(filePaths), (asIs) => ({ asIs, given: expandHomePath(asIs.trim(), home) }))
   const history = await chatHistoryPaths(
     chatId,
-    named.map(({ given }) => given),
+    named.map(({ given }) => withoutPlaceInFile(given)),
     services,
   )
   const folders: ChatFolders = { chat: { hostRoot: workDir(asked) }, ...(chatId && { record: { hostRoot: chatDir(chatId) } }) }
   const places = await Promise.all(
     named.map(async ({ asIs, given }) => {
-      const likely = await storedPathOnDisk(given, { ...(chatId && { chatId }), folders, history, services })
-      const copied = chatId && likely && !likely.is ? await inChatCopied({ branch: chatId, given, likely, services }) : undefined
-      return [asIs, copied ?? likely] as const
+      const find = async (written: string) => {
+        const likely = await storedPathOnDisk(written, { ...(chatId && { chatId }), folders, history, services })
+        const copied = chatId && likely && !likely.is ? await inChatCopied({ branch: chatId, given: written, likely, services }) : undefined
+        return copied ?? likely
+      }
+      const place = await find(given)
+      const file = withoutPlaceInFile(given)
+      const around = place?.is || file === given ? undefined : await find(file)
+      return [asIs, around?.is === 'file' ? around : place] as const
     }),
   )
   const { rootDir } = getWorkspaceConfig()

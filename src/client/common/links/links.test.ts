@@ -26,6 +26,11 @@ test.each([
   expect(titleLabel(title, 'https://www.choirs.example/tour')).toBe(label)
 })
 
+test('the address of a server on this computer stays, since its port tells it apart', () => {
+  for (const host of ['localhost:4173', '127.0.0.1:4173', '[::1]:4173'])
+    expect(titleLabel('Cycling shop', `http://${host}/`)).toBeUndefined()
+})
+
 test('mail addresses and hosts without a name are distinguished', () => {
   expect(['mailto:a@b.example', 'mailto:a@b.example?subject=x', 'a@b.example'].map(mailtoAddress)).toEqual([
     'a@b.example',

@@ -1,11 +1,16 @@
 import { getDomain } from 'tldts'
+import { isNamelessHost } from './nameless-host.ts'
 
 /** The maximum length of a label made from a page's title. */
 export const MAX_TITLE_LENGTH = 80
 const SEPARATOR = String.raw`\s*(?:[|·•—–:]|\s-)\s*`
 
-/** The label that replaces a link's bare address. Undefined if the page's title says no more than the site's name. */
+/**
+ * The label that replaces a link's bare address. Undefined if the page's title says no more than the site's name, and for servers on this
+ * computer: they often have the same title, and only their addresses with the ports tell them apart.
+ */
 export function titleLabel(pageTitle: string, href: string): string | undefined {
+  if (isNamelessHost(URL.parse(href)?.hostname ?? '')) return undefined
   const names = siteNamesOf(href)
   const title = pageTitle.trim()
   if (!title || isSiteName(title, names)) return undefined

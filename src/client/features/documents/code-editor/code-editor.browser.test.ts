@@ -57,6 +57,14 @@ test('an agent’s text appears around the caret, is highlighted, and stays when
   expect(await onDisk()).toContain('Siebzig')
 })
 
+test('a typed closing bracket goes below the line that it closes', async () => {
+  const { onDisk, page } = await open('let x = 0')
+  // The grammar has arrived.
+  await page.locator('.cm-line span').first().waitFor()
+  await typeAtEndOf(page, 'let x', '\nif (x) {\nx += 1\n}')
+  await expect.poll(onDisk).toBe('let x = 0\nif (x) {\n  x += 1\n}')
+})
+
 test('if the person and an agent change the same line, both changes are kept and the person is told', async () => {
   const { onDisk, page, replace } = await open()
   await typeAtEndOf(page, 'town5 ', ' // five')

@@ -1,5 +1,5 @@
 import { defaultKeymap, indentLess, indentMore } from '@codemirror/commands'
-import { bracketMatching, indentUnit, syntaxHighlighting } from '@codemirror/language'
+import { bracketMatching, indentOnInput, indentUnit, syntaxHighlighting } from '@codemirror/language'
 import { closeSearchPanel, highlightSelectionMatches, openSearchPanel, search, searchPanelOpen } from '@codemirror/search'
 import { Annotation, Compartment, EditorState, Text, Transaction, type Extension } from '@codemirror/state'
 import {
@@ -120,6 +120,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
               lineNumbers(),
               highlightActiveLineGutter(),
               bracketMatching(),
+              indentOnInput(),
               highlightSelectionMatches({ minSelectionLength: 2 }),
               syntaxHighlighting(syntaxClassHighlighter),
             ]

@@ -1,3 +1,4 @@
+import { cellFinder } from '../find/cell-finder.ts'
 import type { GridRow } from './types.ts'
 
 const { compare: compareTexts } = new Intl.Collator()
@@ -42,8 +43,8 @@ const textOf = (value: unknown): string => (typeof value === 'string' ? value : 
 
 /** Whether a row holds the words in any of its cells. */
 export function rowContains(words: string): (row: GridRow) => boolean {
-  const pattern = new RegExp(RegExp.escape(words), 'i')
-  return (row) => row.some((value) => value !== null && pattern.test(value))
+  const holds = cellFinder(words)
+  return (row) => row.some((value) => value !== null && holds(value))
 }
 
 /** So many rows tell what a column holds. */

@@ -1,4 +1,5 @@
 import type { XlsxViewerController } from '@extend-ai/react-xlsx'
+import { cellFinder } from '../../../../kit/find/cell-finder.ts'
 
 export type SheetMatch = { col: number; row: number; /** The index of the sheet. */ tab: number }
 
@@ -17,13 +18,12 @@ type Search = {
   words: string
 }
 
-export const showsWords = (value: CellValue, words: string): boolean =>
-  String(value ?? '')
-    .toLowerCase()
-    .includes(words.toLowerCase())
+export const showsWords = (value: CellValue, words: string): boolean => cellFinder(words)(textOf(value))
+const textOf = (value: CellValue) => String(value ?? '')
 
 /** Finds the cells in all sheets that show the words, ignoring case. Reads a long workbook in parts, so that the search can be aborted. */
 export async function findInSheets({ getRowsBatchAsync, sheets, tabs }: Sheets, { onMatches, signal, words }: Search): Promise<void> {
+  const holds = cellFinder(words)
   let matches: readonly SheetMatch[] = []
   for (const { index: tab, workbookSheetIndex } of tabs) {
     const sheet = sheets.find((one) => one.workbookSheetIndex === workbookSheetIndex)
@@ -31,7 +31,7 @@ export async function findInSheets({ getRowsBatchAsync, sheets, tabs }: Sheets, 
       const rows = (await getRowsBatchAsync?.(sheet.workbookSheetIndex, from, ROWS_READ_AT_ONCE)) as Row[] | null | undefined
       if (signal.aborted) return
       const found = (rows ?? []).flatMap(({ cells = [], index: row }) =>
-        cells.filter(({ value }) => showsWords(value, words)).map(({ col }) => ({ col, row, tab })),
+        cells.filter(({ value }) => holds(textOf(value))).map(({ col }) => ({ col, row, tab })),
       )
       if (!found.length) continue
       matches = [...matches, ...found].slice(0, MAX_SHEET_MATCHES)

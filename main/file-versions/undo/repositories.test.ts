@@ -101,6 +101,14 @@ test('the person’s repository gets back its settings and branches', async () =
   expect([state(), git('fsck', '--full', '--no-dangling')]).toEqual([before, ''])
 })
 
+test('a repository that has to stay says what stays in it, and why', async () => {
+  put('a.txt', 'a\nwords\n')
+  const reply = await programs.turn('git stash -q')
+  rmSync(at('a.txt'))
+  const reason = expect.stringMatching(/^Commits and stashes stay/)
+  expect((await reply.offer())?.stay).toContainEqual(expect.objectContaining({ name: '.git', reason }))
+})
+
 test.each([
   ['stashed and the person has gone on in their file', 'git stash -q', () => appendFileSync(at('a.txt'), 'more\n')],
   ['stashed and the person has removed their file', 'git stash -q', () => rmSync(at('a.txt'))],

@@ -80,7 +80,7 @@ export async function whatGoesBack(
     const isNeeded = isLost || stay.some(({ row, why }) => why !== 'already' && (isAway(row) || row?.was?.size !== undefined))
     for (const unit of units) {
       const isLatest = !replies.slice(index + 1).some((later) => later.units.some(({ real }) => real === unit.real))
-      const why = !isLatest ? 'later' : (await unitHash(unit.real)) !== unit.left ? 'changed' : isNeeded ? 'next' : undefined
+      const why = !isLatest ? 'later' : (await unitHash(unit.real)) !== unit.left ? 'changed' : isNeeded ? 'commits' : undefined
       if (why) stay.push({ file: unit.real, why, isThere: true })
       else back.push({ file: unit.real, to: unit.real, unit, isFolder: true })
     }

@@ -75,8 +75,8 @@ interface EditorSessionOptions {
 /** How long the editor takes to finish composing a character. */
 const COMPOSED_AFTER_MS = 60
 
-/** The documents that the person has changed in this window, as JSON, with what undo needs. */
-const changedDocuments = createLeftBehind<{ doc: string; history: LeftProseHistory }>()
+/** The documents that the person has changed in this window, as JSON, with the file's text at that time and what undo needs. */
+const changedDocuments = createLeftBehind<{ doc: string; history: LeftProseHistory; text: string }>()
 
 /** Opens a Markdown file as an editable document. It saves while the person types, and follows what others write. */
 export async function createEditorSession(options: EditorSessionOptions): Promise<{ host: EditorHost; session: EditorSession }> {
@@ -129,7 +129,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
   crepe.editor.config((ctx) => {
     ctx.set(editorStateOptionsCtx, (state) => {
       const sync = createDocSync(syncEditorOf(ctx))
-      begun = { disk: sync.loadDisk(initial.content, initial.version), sync }
+      begun = { disk: sync.loadDisk(changed?.text ?? initial.content, initial.version), sync }
       const doc = sync.documentOf(begun.disk)
       // The library's own runner of these rules would take the typed letters away for good.
       const plugins = state.plugins?.map((plugin) => (plugin.spec['isInputRules'] ? typedFormatting(ctx.get(inputRulesCtx)) : plugin))
@@ -140,9 +140,9 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
   const { ctx } = crepe.editor
   const view = ctx.get(editorViewCtx)
   if (!begun) throw new Error('The editor began without its file')
-  const { disk, sync } = begun
-  // What others have changed since then isn't the person's to undo.
-  if (changed) sync.show(disk)
+  const { sync } = begun
+  // The document goes on as it was left. What others have changed since then isn't the person's to undo.
+  const disk = changed ? sync.resume(begun.disk, initial.content, initial.version) : begun.disk
 
   live = createLiveMarkdown({
     disk,
@@ -198,7 +198,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
     })
   }
 
-  const { destroy, disk: _disk, edited: _edited, frontMatter, keep: _keep, setFrontMatter: _set, ...file } = live
+  const { destroy, disk: diskNow, edited: _edited, frontMatter, keep: _keep, setFrontMatter: _set, ...file } = live
   return {
     host,
     session: {
@@ -215,7 +215,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
         await destroy()
         const { state } = view
         const left = leaveProseHistory(state)
-        if (left) changedDocuments.leave(file.path(), { doc: JSON.stringify(state.doc), history: left })
+        if (left) changedDocuments.leave(file.path(), { doc: JSON.stringify(state.doc), history: left, text: diskNow().text })
         await crepe.destroy()
       },
     },

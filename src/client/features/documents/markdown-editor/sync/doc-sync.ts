@@ -43,8 +43,11 @@ export interface DocSync {
    * can't be parsed, and then leaves the document unchanged.
    */
   merge: (disk: DiskState, text: string, version: string, tag: TagMerge) => MergeResult
-  /** Makes the document the same as the file, whatever it was before, outside of the undo history. */
-  show: (disk: DiskState) => void
+  /**
+   * Goes on with a document that was left when the file had the state `left`, and merges what the file has now, outside of the undo history.
+   * Edits that were never saved aren't kept.
+   */
+  resume: (left: DiskState, text: string, version: string) => DiskState
   /** The first and last line of the file, from 1, that a selection comes from. Undefined for text that hasn't been saved. */
   sourceLines: (doc: Node, disk: DiskState, from: number, to: number, quote: string) => { first: number; last: number } | undefined
 }
@@ -92,6 +95,15 @@ export function createDocSync(editor: SyncEditor): DocSync {
     return reader.inContext(disk, names, context)
   }
 
+  function merge(disk: DiskState, text: string, version: string, tag: TagMerge): MergeResult {
+    const next = patchDisk(disk, text, version)
+    const merged = mergeInto(editor, redefined(disk, next.context, tag), next, tag)
+    takeOverEscapes(editor, next, tag)
+    textsOfOthers.unshift(next)
+    textsOfOthers.length = Math.min(textsOfOthers.length, TEXTS_REMEMBERED)
+    return merged
+  }
+
   return {
     loadDisk,
     patchDisk,
@@ -114,17 +126,14 @@ export function createDocSync(editor: SyncEditor): DocSync {
     bodyWith: (disk, doc) => splice(disk, doc.children).analysis.body,
     lastSplice: () => last?.record ?? { note: '', preserved: 0, serialized: 0 },
     minimizeEscapes: minimized,
-    merge(disk, text, version, tag) {
-      const next = patchDisk(disk, text, version)
-      const merged = mergeInto(editor, redefined(disk, next.context, tag), next, tag)
-      takeOverEscapes(editor, next, tag)
-      textsOfOthers.unshift(next)
-      textsOfOthers.length = Math.min(textsOfOthers.length, TEXTS_REMEMBERED)
-      return merged
-    },
-    show(disk) {
-      const nodes = editor.view().state.doc.children.map((node) => ({ node, group: undefined }))
-      mergeInto(editor, { ...disk, nodes }, disk, () => {})
+    merge,
+    resume(left, text, version) {
+      const { children } = editor.view().state.doc
+      // The document may have what Markdown can't express, such as a blank at a line's end. That is no edit.
+      const { analysis } = splice(left, children)
+      if (analysis.body === left.body) return merge(stateOf(analysis, left.text, left.fm, left.version), text, version, () => {}).next
+      const next = patchDisk(left, text, version)
+      return mergeInto(editor, { ...next, nodes: children.map((node) => ({ node, group: undefined })) }, next, () => {}).next
     },
     sourceLines,
   }

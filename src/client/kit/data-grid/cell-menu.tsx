@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { copyForms } from '../tools/clipboard-forms.ts'
+import { copyForms, type KindOfCell } from '../tools/clipboard-forms.ts'
 import { formatAcceleratorText } from '../tools/format-accelerator.ts'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuShortcut } from '../ui/dropdown-menu.tsx'
 import { showError } from '../ui/toast/index.ts'
@@ -20,9 +20,9 @@ type CellMenuProps = {
 }
 
 /** The text may be a promise, because some texts are made by the main process first. */
-export const writeToClipboard = async (text: string | Promise<string>): Promise<void> => {
+export const writeToClipboard = async (text: string | Promise<string>, kindOf?: KindOfCell): Promise<void> => {
   try {
-    await copyForms(formsOfCells(await text))
+    await copyForms(formsOfCells(await text, kindOf))
   } catch (cause) {
     showError('Couldn’t copy the cells', { cause })
     throw cause

@@ -2,7 +2,8 @@ import { Search, X } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type PointerEvent, type ReactNode } from 'react'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { useClipboardEvents } from '../hooks/use-clipboard-events.ts'
-import { setForms } from '../tools/clipboard-forms.ts'
+import { decimalMarkIn } from '../tools/cell-figures.ts'
+import { setForms, type KindOfCell } from '../tools/clipboard-forms.ts'
 import { isTypingTarget } from '../tools/is-typing-target.ts'
 import { cn } from '../tools/cn.ts'
 import { displayLocale } from '../tools/display-locale.ts'
@@ -60,6 +61,7 @@ export type DataGridProps = {
 }
 
 const FILTER_AFTER_MS = 120
+const MAX_SAMPLED_ROWS = 1000
 /** Selected as soon as the grid has the keyboard, so that the person can type at once. */
 const FIRST_CELL = only({ row: 0, column: 0 })
 const DRAGGED_EVERY_MS = 50
@@ -130,6 +132,12 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     const values = block.rows.map((row) => block.columns.map((column) => rows[row]?.[column] ?? ''))
     return withHeaders ? [block.columns.map((column) => names[column] ?? ''), ...values] : values
   }
+  /** A column tells how its numbers are written. */
+  const kindOfSelected = (): KindOfCell => {
+    const sample = rows.slice(0, MAX_SAMPLED_ROWS)
+    const marks = selectedBlock()?.columns.map((column) => decimalMarkIn(sample.map((row) => row[column])))
+    return (_, column) => marks?.[column]
+  }
   const placedBlock = (): PlacedBlock | undefined =>
     bounds && {
       first: bounds.firstRow,
@@ -138,7 +146,9 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     }
   const copy = (withHeaders = false) => {
     const block = store && placedBlock()
-    return writeToClipboard(block ? store.copy(block, withHeaders) : toClipboard(readSelection(withHeaders)))
+    return block
+      ? writeToClipboard(store.copy(block, withHeaders))
+      : writeToClipboard(toClipboard(readSelection(withHeaders)), kindOfSelected())
   }
 
   const canAsk = ofTable && (store ? store.onAsk : onAsk)
@@ -208,7 +218,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     event.preventDefault()
     if (type === 'paste') return goTo(editing.pasteText(clipboardData.getData('text/plain')))
     if (store) return void copy().catch(() => {})
-    setForms(clipboardData, formsOfCells(toClipboard(readSelection())))
+    setForms(clipboardData, formsOfCells(toClipboard(readSelection()), kindOfSelected()))
     if (type === 'cut' && edit) editing.clearBlock()
   })
 

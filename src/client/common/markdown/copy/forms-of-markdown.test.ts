@@ -5,9 +5,9 @@ test.each([
   ['**15 January**\nAnna `x`', '<p><strong>15 January</strong><br>\nAnna <code>x</code></p>', '15 January\nAnna x'],
   ['## Plan \\[1\\]\n\nfirst\n\nsecond', '<h2>Plan [1]</h2>\n<p>first</p>\n<p>second</p>', 'Plan [1]\n\nfirst\n\nsecond'],
   [
-    '| A | B |\n| :-- | --: |\n| x<br>y | 1 |',
-    '<table border="1" cellpadding="4" cellspacing="0" style="border-collapse: collapse"><thead><tr><th align="left">A</th><th align="right">B</th></tr></thead><tbody><tr><td align="left">x<br>y</td><td align="right">1</td></tr></tbody></table>',
-    'A\tB\nx y\t1',
+    '| A | B |\n| :-- | --: |\n| x<br>y | 614,05 € |',
+    '<table border="1" cellpadding="4" cellspacing="0" style="border-collapse: collapse"><thead><tr><th align="left">A</th><th align="right">B</th></tr></thead><tbody><tr><td align="left">x<br>y</td><td align="right" sdval="614.05" sdnum="1033;1031;0,00&#34; €&#34;">614,05 €</td></tr></tbody></table>',
+    'A\tB\nx y\t614,05 €',
   ],
   [
     '```message\nTo: a@b.test\nSubject: Seats\n\nHello **Ann**,\nbye\n```',

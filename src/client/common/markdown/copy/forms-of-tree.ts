@@ -1,4 +1,5 @@
 import type { Element, ElementContent, Nodes, Root, RootContent, Text } from 'hast'
+import { cellAttributes } from '../../../kit/tools/cell-figures.ts'
 import { escapedHtml, LINED_TABLE, type ClipboardForms } from '../../../kit/tools/clipboard-forms.ts'
 import { textOfNode } from '../pipeline/text-of.ts'
 
@@ -56,7 +57,7 @@ function plainNode(node: RootContent): ElementContent[] {
   const names = ATTRIBUTES[tagName]
   if (!names || (tagName === 'a' && !LEADS_ANYWHERE.test(String(properties.href)))) return children
   const kept = names.flatMap((name) => (properties[name] == null ? [] : [[name, properties[name]] as const]))
-  const looks = tagName === 'table' ? LINED_TABLE : {}
+  const looks = tagName === 'table' ? LINED_TABLE : tagName === 'td' ? cellAttributes(textOfNode(node).trim()) : {}
   const items = tagName === 'ul' ? children.map(withOneMark) : children
   return [{ ...element(tagName, items), properties: { ...Object.fromEntries(kept), ...looks } }]
 }

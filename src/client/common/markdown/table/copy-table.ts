@@ -29,7 +29,10 @@ function cellText(cell: HTMLTableCellElement): string {
 /** Copies rows to the clipboard. In the table format, they can be pasted into spreadsheets and documents. */
 export async function copy(rows: string[][], format: TableFormat): Promise<void> {
   if (format !== 'table') return navigator.clipboard.writeText(written(rows, format))
-  return copyForms({ html: tableHtml(rows, LINED_TABLE), text: rows.map((row) => row.map(onOneLine).join('\t')).join('\n') })
+  return copyForms({
+    html: tableHtml(rows, { attributes: LINED_TABLE }),
+    text: rows.map((row) => row.map(onOneLine).join('\t')).join('\n'),
+  })
 }
 
 function written(rows: string[][], format: 'markdown' | 'csv'): string {

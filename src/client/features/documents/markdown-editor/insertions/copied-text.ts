@@ -4,6 +4,7 @@ import { DOMSerializer, type Fragment, type Node, type Slice } from '@milkdown/k
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { formsAtOnce, prepareForms } from '../../../../common/markdown/copy/forms-of-markdown.ts'
 import { hostPathOfHref } from '../../../../common/links/targets/open-target.ts'
+import { markFigures } from '../../../../kit/tools/cell-figures.ts'
 import { LINED_TABLE } from '../../../../kit/tools/clipboard-forms.ts'
 import type { EditorHost } from '../editor-part.ts'
 import { takeNotesAlong } from './footnotes.ts'
@@ -60,6 +61,7 @@ class CopySerializer extends DOMSerializer {
     }
     for (const table of copied.querySelectorAll('table'))
       for (const [name, value] of Object.entries(LINED_TABLE)) table.setAttribute(name, String(value))
+    markFigures(copied)
     // Other programs keep a distance around each paragraph, even in a cell or an item.
     for (const words of copied.querySelectorAll(':is(td, th, li) > p:only-of-type')) words.replaceWith(...words.childNodes)
     return copied

@@ -31,3 +31,12 @@ export function readRange(controller: Cells, { firstCol, firstRow, lastCol, last
 }
 
 const between = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, index) => first + index)
+
+/** "B12" */
+export const cellName = ({ col, row }: { col: number; row: number }): string => `${columnName(col)}${row + 1}`
+
+/** "A" for 0, "AA" for 26. */
+export function columnName(column: number): string {
+  const before = Math.floor(column / 26)
+  return (before ? columnName(before - 1) : '') + String.fromCodePoint(65 + (column % 26))
+}

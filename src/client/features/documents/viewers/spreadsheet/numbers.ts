@@ -1,11 +1,13 @@
 import type { XlsxCellStyleContext, XlsxViewerController } from '@extend-ai/react-xlsx'
 import { useCallback, useLayoutEffect, useRef } from 'react'
+import { cellName } from './cell-range.ts'
+import type { NumberTexts } from './number-texts.ts'
 
 const NUMBER = /^[-+(]?\p{Sc}?\s?\d[\d.,\s/:-]*[%)]?(?:\s?(?:\p{Sc}|[A-Z]{3}))?$/u
 
 /** Aligns numbers and dates to the right, unless the workbook says otherwise. */
-export const alignNumbers = ({ resolvedStyle, value }: XlsxCellStyleContext) =>
-  !resolvedStyle.textAlign && isNumber(value) ? { textAlign: 'right' as const } : undefined
+export const alignNumbers = ({ cell, resolvedStyle, sheetName, value }: XlsxCellStyleContext, texts: NumberTexts) =>
+  !resolvedStyle.textAlign && isNumber(value) && !texts.get(sheetName)?.has(cellName(cell)) ? { textAlign: 'right' as const } : undefined
 
 export const isNumber = (value: string): boolean => NUMBER.test(value)
 

@@ -4,7 +4,7 @@ import type { CommentReference } from '../../../../common/comments/comment-refer
 import { useCommentPlaces, useAskSelection, type SelectionOffer } from '../comments/comment-selection-context.ts'
 import { markdownTable } from '../comments/markdown-cell.ts'
 import { releasePoint } from '../comments/release-point.ts'
-import { readRange, selectedRange, type CellRange } from './cell-range.ts'
+import { cellName, columnName, readRange, selectedRange, type CellRange } from './cell-range.ts'
 
 /** The excerpt would be cut before it reached more cells. */
 const MAX_QUOTED_CELLS = 1000
@@ -91,13 +91,8 @@ const insideOf = (grid: HTMLElement): CommentReference => ({
 
 /** "A1:C3" */
 const rangeName = ({ firstCol, firstRow, lastCol, lastRow }: CellRange) =>
-  `${columnName(firstCol)}${firstRow + 1}:${columnName(lastCol)}${lastRow + 1}`
+  `${cellName({ col: firstCol, row: firstRow })}:${cellName({ col: lastCol, row: lastRow })}`
 
-/** "A" for 0, "AA" for 26. */
-function columnName(column: number): string {
-  const before = Math.floor(column / 26)
-  return (before ? columnName(before - 1) : '') + String.fromCodePoint(65 + (column % 26))
-}
 const columnOf = (name: string) => Array.from(name).reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1
 
 function placeOf(location: string) {

@@ -19,8 +19,9 @@ import { ReadOnlyNote } from '../states/editor-notes.tsx'
 import { WholeDocument } from '../states/whole-document.tsx'
 import { ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../../../../common/pictures/zoom-controls.tsx'
-import { readRange, selectedRange, type CellRange } from './cell-range.ts'
+import { cellName, readRange, selectedRange, type CellRange } from './cell-range.ts'
 import { showsWords } from './find-in-sheets.ts'
+import { findNumberTexts, type NumberTexts } from './number-texts.ts'
 import { alignNumbers, useWholeNumbers } from './numbers.ts'
 import { defaultFontIn, inProportion, type DefaultFont } from './default-font.ts'
 import { findLeftOut, tellLeftOut, type LeftOut } from './left-out.ts'
@@ -58,16 +59,19 @@ type Workbook = {
   leftOut: Pick<LeftOut, 'colors' | 'notes'> | undefined
   formulas: Computable | undefined
   font: DefaultFont | undefined
+  texts: NumberTexts
 }
 
 async function readWorkbook(url: string, signal: AbortSignal): Promise<Workbook> {
   let leftOut: Workbook['leftOut']
   let formulas: Computable | undefined
   let font: DefaultFont | undefined
+  let texts: NumberTexts = new Map()
   const { bytes, sizes } = await readOfficePackage({
     async edit(parts) {
       leftOut = await findLeftOut(parts)
       formulas = await makeComputable(parts)
+      texts = await findNumberTexts(parts)
       if (parts.names.includes(STYLES)) font = defaultFontIn(await parts.read(STYLES))
       return new Map([...formulas.changed, ...(await withRelativeTargets(parts))])
     },
@@ -84,17 +88,21 @@ async function readWorkbook(url: string, signal: AbortSignal): Promise<Workbook>
     leftOut,
     formulas,
     font,
+    texts,
   }
 }
 
-async function copyRange(controller: XlsxViewerController, range: CellRange): Promise<void> {
+async function copyRange(controller: XlsxViewerController, range: CellRange, texts: NumberTexts): Promise<void> {
   const cells = (range.lastRow - range.firstRow + 1) * (range.lastCol - range.firstCol + 1)
   if (cells > MAX_COPIED_CELLS) {
     toast.info('Too many cells to copy at once', { description: `Select up to ${formatNumber(MAX_COPIED_CELLS)} cells.` })
     return
   }
   try {
-    await copyForms(formsOfCells(toClipboard(await readRange(controller, range))))
+    const ofSheet = texts.get(controller.tabs[controller.activeTabIndex]?.name ?? '')
+    const isText = (row: number, col: number) => ofSheet?.has(cellName({ col: range.firstCol + col, row: range.firstRow + row }))
+    // The component writes all numbers with a decimal point.
+    await copyForms(formsOfCells(toClipboard(await readRange(controller, range)), (row, col) => (isText(row, col) ? 'text' : '.')))
   } catch (cause) {
     showError('Couldn’t copy the cells', { cause })
   }
@@ -102,7 +110,7 @@ async function copyRange(controller: XlsxViewerController, range: CellRange): Pr
 
 type XlsxWorkbookProps = Workbook & { filename: string; place: KeptReading<SheetPlace> }
 
-function XlsxWorkbook({ file, filename, font, formulas, isLarge, leftOut, place }: XlsxWorkbookProps) {
+function XlsxWorkbook({ file, filename, font, formulas, isLarge, leftOut, place, texts }: XlsxWorkbookProps) {
   const controller = useXlsxViewerController({
     allowResizeInReadOnly: true,
     file,
@@ -115,9 +123,9 @@ function XlsxWorkbook({ file, filename, font, formulas, isLarge, leftOut, place 
   const canCopy = useCallback(() => selectedRange(controller) !== undefined, [controller])
   const onCopy = useCallback(() => {
     const range = selectedRange(controller)
-    if (range) void copyRange(controller, range)
+    if (range) void copyRange(controller, range, texts)
     return range !== undefined
-  }, [controller])
+  }, [controller, texts])
   useCopyShortcut({ canCopy, container: grid, onCopy })
   const { appZoom, setZoom, ...zoom } = useSheetZoom(controller)
   const isBack = useSheetPlace({ controller, grid, place, setZoom, zoom: zoom.zoom })
@@ -135,11 +143,11 @@ function XlsxWorkbook({ file, filename, font, formulas, isLarge, leftOut, place 
       return {
         ...(cell.resolvedStyle.verticalAlign === 'bottom' && { verticalAlign: 'middle' as const }),
         ...inProportion(font, cell.resolvedStyle),
-        ...alignNumbers(cell),
+        ...alignNumbers(cell, texts),
         ...(wanted && showsWords(cell.value, wanted) && { backgroundColor: MATCH_COLOR }),
       }
     },
-    [font, keepWhole, lookForUncomputed, wanted],
+    [font, keepWhole, lookForUncomputed, texts, wanted],
   )
   const { error } = controller
   if (error) throw error

@@ -1,3 +1,4 @@
+import { markFigures } from '../../../../kit/tools/cell-figures.ts'
 import { inLists } from '../../markdown-editor/insertions/pasted-html.ts'
 
 /**
@@ -5,6 +6,7 @@ import { inLists } from '../../markdown-editor/insertions/pasted-html.ts'
  * only for itself.
  */
 export function copiedHtml(copied: HTMLElement): string {
+  markFigures(copied)
   for (const line of copied.querySelectorAll<HTMLElement>('p[data-style-id]')) {
     const level = /^(?:heading|title)\s?([1-6])?$/i.exec(line.dataset.styleId ?? '')
     if (!level) continue

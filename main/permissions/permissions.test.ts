@@ -338,6 +338,8 @@ test('a card asks for the folder that the agent named, or for one that the perso
   expect(note('Documents/notes.md')).toBe(
     '"Documents/notes.md" needs the person\'s yes first. Ask for "Documents" with ask_permission, and don\'t look for another way in.',
   )
+  await addGrant(CHAT, { path: disk.at('Pictures/a.svg'), kind: 'file', source: 'attached' })
+  expect(note('Pictures/sedXYZ', (await disk.layout()).rules)).toMatch(/Ask for "Pictures" .*write to the file itself/)
   // A yes opens the folder on the card, and nothing around it.
   mkdirSync(disk.at('.ssh/old/keys'), { recursive: true })
   for (const name of ['Documents/Reports/2024', '.editor/state/deep', '.ssh/old/keys']) {

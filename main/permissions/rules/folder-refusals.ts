@@ -35,11 +35,18 @@ export function ruleRefusal({ op, rules, spell, isDirectory = false, onDisk = fa
   const block = op === 'write' ? writeBlock(hostPath) : undefined
   if (block) return WRITE_BLOCKS[block].note(shown(hostPath))
   const askable = askableFolder({ hostPath, isDirectory, onDisk, rules, shown, ...(reach.rule && { rule: reach.rule }) })
-  if ('refusal' in askable) return askable.refusal
+  const hint = op === 'write' && hasOpenFileBeside(hostPath, rules) ? IN_PLACE : ''
+  if ('refusal' in askable) return `${askable.refusal}${hint}`
   return asks && rules.asker
-    ? askFirstNote(shown(hostPath), shown(askable.folder), reach.rule?.denied)
+    ? `${askFirstNote(shown(hostPath), shown(askable.folder), reach.rule?.denied)}${hint}`
     : `${shown(hostPath)} needs the person's yes first.`
 }
+
+const IN_PLACE =
+  ' A file there that is open to you without its folder needs no question: write to the file itself, since `sed -i` and the like make a new one beside it.'
+
+const hasOpenFileBeside = (hostPath: string, { rules }: RuleSet) =>
+  rules.some(({ file, level, path: place }) => file && level === 'allow' && path.dirname(place) === path.dirname(hostPath))
 
 type FolderAsk = { allowed: true } | { allowed: false; folder: string } | { refusal: string; why?: string; inSettings?: true }
 

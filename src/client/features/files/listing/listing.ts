@@ -1,5 +1,6 @@
 import type { MouseEvent, RefObject } from 'react'
 import { osConventions } from '../../../../shared/os-conventions.ts'
+import { getFileType } from '../../../common/file-visuals/file-kinds.ts'
 import type { FileSystemProps, HeaderLayout, ListingColumn, ListingEntry, ListingIndex, ListingItem, ListingView } from './contracts.ts'
 import { RowElements } from './hooks/row-elements.ts'
 import { createPlaceKeeper } from './hooks/place-keeper.ts'
@@ -79,6 +80,9 @@ const DEFAULT_LOOK: ListingLook = {
 }
 const STAGE_POOL_SIZE = 6
 
+export const isPicture = ({ contentType, kind, name }: Pick<ListingEntry, 'contentType' | 'kind' | 'name'>): boolean =>
+  kind === 'file' && getFileType({ filename: name, mimeType: contentType }) === 'image'
+
 const entryIn = ({ files, folders }: ListingIndex, path: string) => (path.endsWith('/') ? folders.get(path) : files.get(path))
 
 /** The state of a listing and the actions on it. Event handlers read the current state here, whether or not it has been rendered yet. */
@@ -147,7 +151,9 @@ export class Listing {
       this.#awaited = select
       this.update({ columnsFrom: this.#columnsAt(drawn, select), selection: selectOnly(select) })
     } else if (before) {
-      if (before.view !== drawn.view) this.#awaited = this.#state.selection.lead
+      // A file that opens or closes beside the listing changes its size.
+      if (before.view !== drawn.view || !before.props.openBesidePath !== !drawn.props.openBesidePath)
+        this.#awaited = this.#state.selection.lead
       if (before.index !== drawn.index) this.#followThings(before)
     }
     // Selecting a folder in the columns view makes it the current folder, but the columns before it stay. The first column therefore
@@ -255,6 +261,12 @@ export class Listing {
   /** Whether a file is open beside the listing. A single click then opens a folder. */
   get isBesideFile(): boolean {
     return Boolean(this.drawn.props.openBesidePath)
+  }
+  /** Whether a picture is open beside the listing, and nothing else is selected. */
+  get isBesidePicture(): boolean {
+    const { openBesidePath } = this.drawn.props
+    if (!openBesidePath || selectedPathsOf(this.#state.selection).length > 1) return false
+    return isPicture(this.lead ?? { kind: 'file', name: openBesidePath })
   }
   get hasKeyboard(): boolean {
     return this.root.current?.contains(document.activeElement) ?? false

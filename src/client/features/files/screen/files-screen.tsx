@@ -26,6 +26,7 @@ import { keptAtom } from '../../../common/base/kept-state.ts'
 import { FolderToggle } from './folder-toggle.tsx'
 import { InfoBeside, type AskedInfo } from './info-beside.tsx'
 import { OpenFile } from './open-file.tsx'
+import { PickedInstead, useIsPictureCovered } from './picked-instead.tsx'
 import { createPickedRows } from './picked-rows.ts'
 import type { FilesStep } from './steps.ts'
 import { ToldPlace } from './told-place.ts'
@@ -113,11 +114,13 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
   }
   const onPageStep = usePageSteps({ isFileAlone: staysAlone, leaveFile: closeFile, shown: step })
   const isPageEdited = useIsFilePageEdited()
+  const isPictureCovered = useIsPictureCovered(file, rows)
   /** In a tab that was opened for the file alone, there is no folder to go back to. */
   const isAlone = staysAlone && !beside.isOpen
   useScreenKeys({
     file: filePart,
     folder: folderPart,
+    isPicked: () => rows.now().length === 1 && rows.now()[0].hostPath === file,
     screen: frame,
     leave() {
       if (info) setInfo(undefined)
@@ -182,7 +185,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
         >
           <div className="flex min-w-0 flex-1" style={CLEAR_OF_SMALL_WINDOWS}>
             <OpenFile
-              actionsInto={slots?.tail}
+              actionsInto={isPictureCovered ? null : slots?.tail}
               hostPath={file}
               onGone={(since) => void followMissingFile(file, since)}
               onInfo={() => showInfo([])}
@@ -194,6 +197,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
               {...(step.version !== undefined && { version: step.version })}
             />
           </div>
+          {isPictureCovered && <PickedInstead rows={rows} />}
         </section>
       )}
       {info && <InfoBeside asked={info} file={file} onClose={() => setInfo(undefined)} rows={rows} />}

@@ -3,12 +3,14 @@ import { scrollOpenFileOnSpace } from '../../../common/files/open/scroll-open-fi
 import { useIsActiveTab } from '../../../kit/hooks/active-tab.ts'
 import { isTypingTarget } from '../../../kit/tools/is-typing-target.ts'
 import { togglePlayerIn } from '../../../kit/tools/media-players.ts'
-import { giveKeyToRows, stepFromRow } from './keys-of-picture.ts'
+import { giveKeyToRows } from './keys-of-picture.ts'
 
 type ScreenKeys = {
   screen: HTMLElement | null
   file: RefObject<HTMLElement | null>
   folder: RefObject<HTMLElement | null>
+  /** Whether the open file is all that is selected in the folder. */
+  isPicked: () => boolean
   /** Closes what Escape closes here. Returns whether there was anything to close. */
   leave: () => boolean
 }
@@ -17,7 +19,7 @@ type ScreenKeys = {
 const PRESSED_BY_SPACE = 'button, summary, [role="button"], [role="tab"], [role="separator"], [data-preset]'
 
 /** Handles the keys of a Files tab that no element in it has used. */
-export function useScreenKeys({ file, folder, leave, screen }: ScreenKeys): void {
+export function useScreenKeys({ file, folder, isPicked, leave, screen }: ScreenKeys): void {
   const isUp = useIsActiveTab()
   const takeSpace = (event: KeyboardEvent, mayPlay: boolean): boolean => {
     const isPressed = event.target instanceof Element && event.target.closest(PRESSED_BY_SPACE)
@@ -28,7 +30,7 @@ export function useScreenKeys({ file, folder, leave, screen }: ScreenKeys): void
     const { altKey, ctrlKey, defaultPrevented, key, metaKey, repeat, shiftKey, target } = event
     const isInScreen = target instanceof Node && screen?.contains(target) === true
     if (defaultPrevented || isTypingTarget(target)) return
-    if (giveKeyToRows(event, { file: file.current, folder: folder.current })) return event.preventDefault()
+    if (giveKeyToRows(event, { file: file.current, folder: folder.current, isPicked })) return event.preventDefault()
     if (altKey || ctrlKey || metaKey) return
     const isTaken =
       (key === 'Escape' && isInScreen && !shiftKey && leave()) ||
@@ -39,14 +41,7 @@ export function useScreenKeys({ file, folder, leave, screen }: ScreenKeys): void
   useEffect(() => {
     if (!isUp) return undefined
     const left = new AbortController()
-    const { signal } = left
-    const stepFirst = (event: KeyboardEvent) => {
-      if (!stepFromRow(event, { file: file.current, folder: folder.current })) return
-      event.preventDefault()
-      event.stopImmediatePropagation()
-    }
-    addEventListener('keydown', stepFirst, { capture: true, signal })
-    addEventListener('keydown', (event) => press(event), { signal })
+    addEventListener('keydown', (event) => press(event), { signal: left.signal })
     return () => left.abort()
-  }, [file, folder, isUp])
+  }, [isUp])
 }

@@ -1,7 +1,7 @@
 import type { KeyboardEvent as ListingKeyboardEvent } from 'react'
 import { currentOs } from '../../../../../shared/os-conventions.ts'
 import type { ListingEntry } from '../contracts.ts'
-import type { Listing } from '../listing.ts'
+import { isPicture, type Listing } from '../listing.ts'
 import { listingCommandOf, type Direction, type Leap, type ListingCommand } from '../../../../common/files/listing/listing-commands.ts'
 import { extendSelected, selectedPathsOf, selectExactly } from '../../../../common/files/listing/selection.ts'
 import { beginsWith, isTypingAhead, NO_TYPE_AHEAD, typeAhead } from '../../../../common/files/listing/type-ahead.ts'
@@ -58,10 +58,20 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
       moveTo(next)
       return true
     }
+    if (!extend && (direction === 'left' || direction === 'right') && listing.isBesidePicture) return showPicture(direction)
     const to = listing.nav.current?.move(direction) ?? false
     if (typeof to === 'boolean') return to
     if (!extend || !to.order) moveTo(to.entry)
     else extendTo(to.entry, to.order)
+    return true
+  }
+
+  /** Goes to the picture before or after the open one, in the order in which the folder shows them. */
+  function showPicture(direction: 'left' | 'right'): boolean {
+    const { rows } = listing.nav
+    const at = rows.findIndex(({ path }) => path === listing.getState().selection.lead)
+    const next = direction === 'right' ? rows.slice(at + 1).find(isPicture) : rows.slice(0, Math.max(0, at)).findLast(isPicture)
+    if (next) moveTo(next)
     return true
   }
 

@@ -152,6 +152,13 @@ test('going back shows its target, even if the router had skipped that step', ()
   expect(routedStep(leftStep(sentStep(shownStepOf(at('a/')), at('b/'))), at('a/'))).toMatchObject({ step: { path: 'a/' }, arrivals: 1 })
 })
 
+test('going back from a file to its folder selects the file that was shown last', () => {
+  const began = { ...home, select: 'Docs/a.png' }
+  const shown = shownStepOf({ ...home, file: '/home/ann/Docs/b.png', select: 'Docs/b.png' })
+  expect(routedStep(leftStep(shown), began).step).toEqual({ ...home, select: 'Docs/b.png' })
+  expect(routedStep(leftStep(shown), { ...began, path: '' }).step).toEqual({ ...began, path: '' })
+})
+
 test('a step is read back from its address as it was written', () => {
   const step: FilesStep = { ...home, select: '2024', query: 'true', file: '/a b+c', source: true }
   expect(isSameStep(filesStepIn({ ...step, select: 2024 }), step)).toBe(true)

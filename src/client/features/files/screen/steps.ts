@@ -233,7 +233,13 @@ export function routedStep(shown: ShownStep, routed: FilesStep): ShownStep {
   if (shown.routed && isSameStep(shown.routed, routed)) return shown
   const at = shown.sent.findLastIndex((sent) => isSameStep(sent, routed))
   if (at >= 0) return { ...shown, routed, sent: shown.sent.slice(at + 1) }
-  return { step: routed, routed, sent: [], arrivals: shown.arrivals + 1 }
+  return { step: leftFileIn(shown.step, routed), routed, sent: [], arrivals: shown.arrivals + 1 }
+}
+
+/** Whoever goes back from a file to its folder finds the file selected that they saw last, not the one with which they began. */
+function leftFileIn({ file, path, root, select }: FilesStep, next: FilesStep): FilesStep {
+  const isLeft = file !== undefined && next.file === undefined && root === next.root && path === next.path
+  return isLeft && select !== undefined ? { ...next, select } : next
 }
 
 /** Handles a new address for what the tab shows, after it has moved. Whatever the tab hasn't written to its address yet stays. */

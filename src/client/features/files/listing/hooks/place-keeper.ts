@@ -21,6 +21,22 @@ export function createPlaceKeeper(
   const room = createRoom()
   const listeners = new Set<() => void>()
 
+  /** Another width puts the tiles elsewhere. The selected one stays where it is in the window, or else the first visible one. */
+  function keepAcrossLayouts({ topOf: topBefore, ...before }: ListingNav, { reveal, rows, topOf }: ListingNav) {
+    const element = viewport.current
+    const last = rows.length - 1
+    if (!element || !topOf || !topBefore || last < 0 || topOf(last) === topBefore(last)) return
+    // By now, the browser may have moved a list that became shorter.
+    const scrollTop = offsets.get(place) ?? element.scrollTop
+    const selected = rows.findIndex(({ path }) => path === lead())
+    const isSeen = selected >= 0 && topBefore(selected) >= scrollTop - 1 && topBefore(selected) < scrollTop + element.clientHeight
+    const kept = isSeen ? selected : Math.min(last, firstFrom({ ...before, topOf: topBefore }, scrollTop))
+    if (!isSeen && scrollTop <= 0) return
+    element.scrollTop = scrollTop + topOf(kept) - topBefore(kept)
+    if (isSeen) reveal(rows[kept].path)
+    element.dispatchEvent(new Event('scroll'))
+  }
+
   return {
     get current() {
       return nav
@@ -28,7 +44,10 @@ export function createPlaceKeeper(
     set current(next) {
       const before = nav
       nav = next
-      if (before?.rows === next?.rows) return
+      if (before?.rows === next?.rows) {
+        if (before && next && awaited === null && edited() === null) keepAcrossLayouts(before, next)
+        return
+      }
       if (before && next && viewport.current && awaited === null) {
         gone = goneRow(before.rows, next.rows, lead()) ?? gone
         const moved = movedBy(before, next, viewport.current, { edited: edited(), lead: lead() })

@@ -65,6 +65,8 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
   let resizeFrame = 0
   /** The pointer's position while it is over the pane. */
   let pointer: Point | undefined
+  /** Only a click has enlarged the picture. People click on pictures for many reasons, and then go on to the next one. */
+  let isByClick = false
   const touches = new Map<number, Point>()
   const gone = new AbortController()
   let followed: AbortController | undefined
@@ -87,6 +89,7 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
 
   function show(next: PanzoomView, { isMoving = false, transition = 'none' } = {}) {
     view = settleView(next, box)
+    isByClick = false
     picture.style.transition = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'none' : transition
     picture.style.transform = `translate(${view.x}px, ${view.y}px) scale(${view.scale})`
     const { actualScale, maxScale } = box
@@ -139,8 +142,10 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
     if (!isClick || event.detail > 1) return
     const { actualScale } = box
     if (isZoomedIn(view)) show(FITTED, { transition: ANIMATED_TRANSITION })
-    else if (actualScale !== undefined && actualScale > ZOOMED_IN_THRESHOLD && event.target === picture)
+    else if (actualScale !== undefined && actualScale > ZOOMED_IN_THRESHOLD && event.target === picture) {
       show(zoomedAt({ box, point: inPane(placeOf(event)), scale: actualScale, view }), { transition: ANIMATED_TRANSITION })
+      isByClick = true
+    }
   }
 
   function handlePointerDown(event: PointerEvent) {
@@ -201,7 +206,9 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
     if (arrow) {
       // While the whole picture is visible, the arrow keys belong to the elements around it.
       if (event.shiftKey || !isZoomedIn(view)) return
-      show(pannedBy(view, { x: -arrow.x * ARROW_STEP, y: -arrow.y * ARROW_STEP }), { transition: ARROW_TRANSITION })
+      const pan = () => show(pannedBy(view, { x: -arrow.x * ARROW_STEP, y: -arrow.y * ARROW_STEP }), { transition: ARROW_TRANSITION })
+      if (isByClick) return unlessUsed(event, pan)
+      pan()
     } else if (event.key === '+' || event.key === '=') step('in')
     else if (event.key === '-') step('out')
     else if (event.key === '0') show(FITTED, { transition: ANIMATED_TRANSITION })
@@ -220,7 +227,9 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
     const before = box
     box = measured()
     const isKept = isZoomedIn(view) && before.width > 0 && box.width > 0
+    const wasByClick = isByClick
     show(isKept ? { ...view, scale: (view.scale * before.width) / box.width } : view)
+    isByClick = wasByClick
   }
   function handleResize() {
     cancelAnimationFrame(resizeFrame)
@@ -252,6 +261,16 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
       cancelAnimationFrame(resizeFrame)
     },
   }
+}
+
+/** Acts on a key only if none of the elements around has used it. */
+function unlessUsed(event: KeyboardEvent, act: () => void): void {
+  const onLast = (last: KeyboardEvent) => {
+    if (last !== event || event.defaultPrevented) return
+    event.preventDefault()
+    act()
+  }
+  addEventListener('keydown', onLast, { once: true })
 }
 
 /** How much larger an element appears than its layout size. */

@@ -129,6 +129,18 @@ test('a window can be used by keyboard alone: tabs, history and the command menu
   expect(await window.getByRole('combobox', { name: 'Search chats' }).inputValue()).toBe('choir')
 })
 
+test('“Chat” leads to the whole inbox, also after somebody has looked at archived chats', async () => {
+  const { window } = await sharedApp()
+  const filter = (name: string) => window.getByRole('complementary', { name: 'Inbox' }).getByRole('button', { name, exact: true })
+  await filter('Inbox').click()
+  await window.getByRole('menuitemradio', { name: 'Archived' }).click()
+  await filter('Archived').waitFor()
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
+  await window.getByRole('button', { name: 'Chat', exact: true }).click()
+  await filter('Inbox').waitFor()
+  expect(await filter('Archived').count()).toBe(0)
+})
+
 test('a right-click offers actions for the text under it, and carries them out', async () => {
   const { app, window } = await sharedApp()
   await window.evaluate(() => {

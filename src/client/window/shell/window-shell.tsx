@@ -23,6 +23,7 @@ import { railNewsAtom } from '../../features/apps/apps-rail-mark.ts'
 import { useInbox } from '../../features/chat/inbox.ts'
 import { InboxColumn } from '../chat-columns/inbox-column.tsx'
 import { InboxToggle } from '../chat-columns/inbox-toggle.tsx'
+import { chatFiltersAtom, filtersOnReturn } from '../../features/chat/list/filters.ts'
 import { chatSearchAskedAtom } from '../../features/chat/list/search/search-asked.ts'
 import { CHROME_INSET } from '../../common/base/chrome-inset.ts'
 import { useWindowCommands } from '../commands/use-window-commands.ts'
@@ -89,6 +90,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
         if (place === 'chat' && (comesBack || !inbox.isNarrow)) inbox.setOpen(true)
         // Clicking the current place leads to its start, unless the click has just brought back the inbox beside a chat.
         if (place === 'chat' && isHere && !comesBack) letGoOfProject(store)
+        else if (place === 'chat' && !newTab) store.set(chatFiltersAtom, filtersOnReturn)
         if (!comesBack || isNewTab) goToPlace(place, { behind: newTab, filesStart, newTab, root: isHere })
       },
     }),

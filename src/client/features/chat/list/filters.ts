@@ -17,6 +17,13 @@ export const NO_FILTERS: ChatFilters = { place: 'inbox', search: '', tags: [] }
 /** The column's filters. They last as long as the window. */
 export const chatFiltersAtom = atom(NO_FILTERS)
 
+/** The filters of somebody who returns to the chats from elsewhere. A list that is still narrowed would look as if their chats were gone. */
+export const filtersOnReturn = ({ project, search }: ChatFilters): ChatFilters => ({
+  ...NO_FILTERS,
+  search,
+  ...(project !== undefined && { project }),
+})
+
 /**
  * Splits chats into those that pass the filters and those that only match the search. `said` has chats that also match the search, by what
  * was said in them. `readHere` still counts as unread.

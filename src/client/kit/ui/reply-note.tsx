@@ -19,7 +19,7 @@ export const ReplyNote = ({ action, children, className, nudge = 0, tone = 'neut
     className={cn(
       'mb-2 flex min-w-0 items-center gap-2 rounded-md px-3 text-xs text-muted-foreground transition-colors duration-1000',
       tone === 'warn' && 'py-1 text-warning-ink',
-      nudge > 0 && 'starting:bg-warning-soft',
+      nudge > 0 && 'bg-warning-soft starting:bg-warning/50',
       className,
     )}
     key={nudge}

@@ -75,6 +75,7 @@ test('a message that the chat’s model cannot answer is kept, and the notice ab
   const note = page.getByRole('alert')
   await note.getByText('ChatGPT isn’t connected anymore, so GPT 6 isn’t available').waitFor()
   await page.keyboard.press('Enter')
+  await note.getByText('Not sent. ChatGPT isn’t connected anymore').waitFor()
   expect(await message.innerText()).toContain('Hello')
   expect(await calls(page)).toEqual([])
   await note.getByRole('button', { name: 'Switch to Auto' }).click()

@@ -9,7 +9,7 @@ import { Button } from '../../../../kit/ui/button.tsx'
 type ModelNoticeRowProps = {
   className?: string
   notice: ModelNotice
-  /** How many sends it has stopped: it lights up for each. */
+  /** How many sends it has stopped: it says so, and lights up for each. */
   nudge?: number
   onAction: (action: ModelNoticeAction) => void
   onDismiss?: () => void
@@ -52,7 +52,10 @@ export function ModelNoticeRow({ className, notice, nudge = 0, onAction, onDismi
     >
       <span className="flex items-center gap-2 whitespace-normal" title={detail}>
         <Mark className={isOffer ? 'shrink-0 text-brand-ink' : 'shrink-0'} size={14} />
-        <span className="line-clamp-2 min-w-0 text-pretty">{text}</span>
+        <span className="line-clamp-2 min-w-0 text-pretty">
+          {nudge > 0 && <strong className="font-semibold">Not sent. </strong>}
+          {text}
+        </span>
       </span>
     </ReplyNote>
   )

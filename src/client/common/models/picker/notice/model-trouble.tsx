@@ -42,7 +42,8 @@ type ModelTroubleProps = {
 export function ModelTrouble({ chooseModel, isNewChat, modelURI, onChoose, ref }: ModelTroubleProps) {
   const { catalog, hasFailed } = useCatalog()
   const [declined, setDeclined] = useAtom(declinedReleasesAtom)
-  const [nudge, setNudge] = useState(0)
+  /** How many sends the notice has stopped. */
+  const [stopped, setStopped] = useState({ count: 0, notice: '' })
   const { act, asItStands } = useNoticeActions({ chooseModel, onChoose })
 
   const status = readModelStatus({ catalog, hasFailed, isNewChat, modelURI })
@@ -53,20 +54,21 @@ export function ModelTrouble({ chooseModel, isNewChat, modelURI, onChoose, ref }
   const isOpen = useAtomValue(isWorkspaceOpenAtom)
   const ofModel = isDeclined || (mayBeLocked && locked.data !== null) ? undefined : noticeFor(status)
   const notice = isOpen ? ofModel : NOT_OPEN
+  if (stopped.count && stopped.notice !== notice?.text) setStopped({ count: 0, notice: '' })
 
   useImperativeHandle(ref, () => ({
     refusesSend() {
       const refuses = notice !== undefined && (!isOpen || REFUSED.has(status.kind) || !modelURI)
-      if (refuses) setNudge((count) => count + 1)
+      if (refuses) setStopped(({ count }) => ({ count: count + 1, notice: notice.text }))
       return refuses
     },
   }))
   if (!notice) return null
   return (
-    <Delayed key={notice.text} ms={nudge ? 0 : SETTLED_AFTER_MS}>
+    <Delayed key={notice.text} ms={stopped.count ? 0 : SETTLED_AFTER_MS}>
       <ModelNoticeRow
         notice={asItStands(notice)}
-        nudge={nudge}
+        nudge={stopped.count}
         onAction={act}
         onDismiss={() => status.kind === 'newer' && setDeclined([...declined, status.newer.canonicalId])}
       />

@@ -1,4 +1,4 @@
-import { useAtom, useSetAtom } from 'jotai'
+import { useAtom } from 'jotai'
 import { useEffect, useRef } from 'react'
 import { appZoomAfter, ZOOM_MAX, ZOOM_MIN, type ZoomCommand } from '../../../shared/zoom.ts'
 import { zoomAtom } from '../../common/base/window-layout.ts'
@@ -8,7 +8,7 @@ import { heldZoomAtom } from './held-zoom.ts'
 /** Sets the zoom of the whole interface. */
 export function ZoomStepper() {
   const [zoom, setZoom] = useAtom(zoomAtom)
-  const setHeld = useSetAtom(heldZoomAtom)
+  const [held, setHeld] = useAtom(heldZoomAtom)
   const control = useRef<HTMLDivElement>(null)
   useEffect(() => () => setHeld(undefined), [setHeld])
   const step = (command: ZoomCommand) => {
@@ -16,7 +16,7 @@ export function ZoomStepper() {
     setZoom((now) => appZoomAfter(command, now))
   }
   return (
-    <div onPointerLeave={() => setHeld(undefined)} ref={control}>
+    <div className="relative" onPointerLeave={() => setHeld(undefined)} ref={control}>
       <ZoomStepperControl
         canZoomIn={zoom < ZOOM_MAX}
         canZoomOut={zoom > ZOOM_MIN}
@@ -25,6 +25,11 @@ export function ZoomStepper() {
         onZoomOut={() => step('zoomOut')}
         readout={<ZoomLevelMenu max={ZOOM_MAX} min={ZOOM_MIN} namesResetKey onSelect={setZoom} zoom={zoom} />}
       />
+      {held !== undefined && held !== zoom && (
+        <div className="pointer-events-none absolute top-full right-0 z-10 mt-2 rounded-md bg-popover px-2.5 py-1 text-sm whitespace-nowrap shadow-float-sm">
+          <span style={{ fontSize: `${zoom / held}em` }}>Text is this large</span>
+        </div>
+      )}
     </div>
   )
 }

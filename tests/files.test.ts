@@ -70,10 +70,10 @@ test('Files opens at the home folder, previews and opens files next to their fol
   await writeFile(path.join(tour, 'two.txt'), 'The words of two, again')
   await gone.waitFor({ state: 'detached' })
 
-  // Files that were only passed aren't steps in the history.
+  // Files that were only passed aren't steps in the history, but the one seen last is selected.
   await window.keyboard.press('Alt+ArrowLeft')
   await open.waitFor({ state: 'detached' })
-  await expect.poll(() => picked(window)).toEqual(['Documents/Tour/three.txt'])
+  await expect.poll(() => picked(window)).toEqual(['Documents/Tour/two.txt'])
   await window.keyboard.press('Alt+ArrowLeft')
   await expect.poll(() => picked(window)).toEqual(['Documents/Tour/'])
 })
@@ -362,6 +362,52 @@ test('in an open picture, the arrows lead to the next one, and it can be deleted
   await window.keyboard.press('Control+z')
   await row(window, 'three.svg').waitFor()
   expect(onDisk('three.svg')).toBe(circle)
+})
+
+test('one looks through the pictures of a folder one by one, and what is deleted and selected is always what one sees', async () => {
+  const { app, window } = await sharedApp()
+  const { folder, name: desk } = newDesk(app)
+  mkdirSync(path.join(folder, 'Best'))
+  const circle = '<svg xmlns="http://www.w3.org/2000/svg" width="3000" height="3000"><circle cx="1500" cy="1500" r="1500"/></svg>'
+  for (let number = 101; number <= 180; number++) writeFileSync(path.join(folder, `${number}.svg`), circle)
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
+  await row(window, `${desk}/`).dblclick()
+  await window.getByRole('button', { name: 'As icons' }).click()
+  onTestFinished(() => window.getByRole('button', { name: 'As table' }).click())
+  const file = window.getByRole('region', { name: 'Open file' })
+  const seen = (number: number) => file.getByRole('img', { name: `${number}.svg` }).waitFor()
+
+  await row(window, '102.svg').dblclick()
+  await seen(102)
+  for (const number of [101, 101]) {
+    await window.keyboard.press('ArrowLeft')
+    await seen(number)
+  }
+  await window.keyboard.press('Delete')
+  await row(window, '101.svg').waitFor({ state: 'detached' })
+  expect(existsSync(path.join(folder, 'Best'))).toBe(true)
+  await seen(102)
+  // In the list beside the picture, one also comes to the folder, and sees it.
+  await window.keyboard.press('Home')
+  await file.getByRole('status').getByText('Best', { exact: true }).waitFor()
+  await row(window, '102.svg').click()
+
+  await seen(102)
+  // A click enlarges the picture.
+  await file.getByRole('img', { name: '102.svg' }).click()
+  for (let number = 103; number <= 150; number++) {
+    await window.keyboard.press('ArrowRight')
+    await seen(number)
+  }
+  await window.getByRole('button', { name: 'Back', exact: true }).click()
+  await file.waitFor({ state: 'detached' })
+  await expect.poll(() => picked(window)).toEqual([expect.stringContaining('150.svg')])
+  const isInSight = () =>
+    row(window, '150.svg').evaluate((tile) => {
+      const { bottom, top } = tile.getBoundingClientRect()
+      return top > 0 && bottom < innerHeight
+    })
+  await expect.poll(isInSight).toBe(true)
 })
 
 test('stepping through files of all kinds shows no blank frame', async () => {

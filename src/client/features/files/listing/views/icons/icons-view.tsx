@@ -66,7 +66,8 @@ export function FileSystemIconsView(props: ListingViewProps) {
       const drawn = viewport ? grid : iconGridOf(entries, iconColumnsOf(viewportRef.current?.clientWidth ?? 0), groupOf)
       revealSpan(viewportRef.current, { start: drawn.stack[iconLineOf(drawn, index)], size: ICON_TILE_HEIGHT + 2 * PADDING })
     },
-    topOf: (index) => PADDING + grid.stack[iconLineOf(grid, index)],
+    // Before the first measurement, no tile has its place yet.
+    ...(viewport && { topOf: (index) => PADDING + grid.stack[iconLineOf(grid, index)] }),
   })
   const touched = ({ bottom, left, right, top }: Box) => {
     const box = { bottom: bottom - PADDING, left: left - PADDING, right: right - PADDING, top: top - PADDING }

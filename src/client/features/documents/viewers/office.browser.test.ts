@@ -359,6 +359,15 @@ test('a right click in a workbook selects the cell under the pointer, unless it 
   expect(await toolbar.textContent()).toBe(block)
 })
 
+test('selecting all in a workbook selects the cells of its sheet, and no text beside it', async () => {
+  const { open, page } = await openDocuments()
+  await open('xlsx', await workbook({ Towns: Array.from({ length: 9 }, (_, row) => [`Town ${row}`, row, row]) }))
+  await page.getByRole('grid').click({ position: { x: 100, y: 70 } })
+  await page.keyboard.press('Control+a')
+  await expect.poll(() => page.getByRole('toolbar').textContent()).toContain('A1:C9')
+  expect(await page.evaluate(() => String(getSelection()))).toBe('')
+})
+
 test('a presentation can be read, searched and browsed by its thumbnails', async () => {
   const { open, page } = await openDocuments()
   await open('pptx', await presentation(Array.from({ length: 12 }, (_, index) => `This is slide ${index + 1}.`)))

@@ -5,7 +5,9 @@ import {
   type XlsxViewerController,
   type XlsxWorkbookTab,
 } from '@extend-ai/react-xlsx'
-import { useCallback, useState } from 'react'
+import { useCallback, useState, type KeyboardEvent } from 'react'
+import { letterOf } from '../../../../../shared/accelerators.ts'
+import { commandKeyHeld } from '../../../../../shared/os-conventions.ts'
 import { useKeptReading, type KeptReading } from '../../../../common/tabs/places/left-place.ts'
 import { copyForms } from '../../../../kit/tools/clipboard-forms.ts'
 import { useCopyShortcut } from '../../../../kit/hooks/use-copy-shortcut.ts'
@@ -127,6 +129,12 @@ function XlsxWorkbook({ file, filename, font, formulas, isLarge, leftOut, place,
     return range !== undefined
   }, [controller, texts])
   useCopyShortcut({ canCopy, container: grid, onCopy })
+  const selectAll = (event: KeyboardEvent) => {
+    if (!commandKeyHeld(event) || event.altKey || event.shiftKey || letterOf(event) !== 'a') return
+    event.preventDefault()
+    const { maxUsedCol: col = 0, maxUsedRow: row = 0 } = controller.activeSheet ?? {}
+    controller.selectRange({ start: { col: 0, row: 0 }, end: { col: Math.max(col, 0), row: Math.max(row, 0) } })
+  }
   const { appZoom, setZoom, ...zoom } = useSheetZoom(controller)
   const isBack = useSheetPlace({ controller, grid, place, setZoom, zoom: zoom.zoom })
   useSheetComments({ controller, grid, isBack })
@@ -163,7 +171,7 @@ function XlsxWorkbook({ file, filename, font, formulas, isLarge, leftOut, place,
         <SheetFind controller={controller} grid={grid} onWords={setWords} words={words} />
       </ViewerToolbar>
       {note !== undefined && <ReadOnlyNote>{note}</ReadOnlyNote>}
-      <div className="min-h-0 flex-1 outline-none dark:brightness-[0.88]" ref={setGrid} tabIndex={-1}>
+      <div className="min-h-0 flex-1 outline-none dark:brightness-[0.88]" onKeyDown={selectAll} ref={setGrid} tabIndex={-1}>
         {/* The cells are drawn in the screen's own pixels, or they would blur. */}
         <div className="size-full" style={{ zoom: 1 / appZoom }}>
           <XlsxSheets

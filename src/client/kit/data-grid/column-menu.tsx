@@ -55,6 +55,11 @@ type HeaderMenuProps = {
 }
 
 export function HeaderMenu({ anchor, column, home, onClose, onRename }: HeaderMenuProps) {
+  const sort = (isDescending: boolean) => {
+    // Otherwise, a table that is sorted like this already wouldn't sort what was edited since.
+    column?.clearSorting()
+    column?.toggleSorting(isDescending)
+  }
   return (
     <DropdownMenu onOpenChange={(isOpen) => !isOpen && onClose()} open={anchor !== undefined}>
       <DropdownMenuContent
@@ -66,11 +71,11 @@ export function HeaderMenu({ anchor, column, home, onClose, onRename }: HeaderMe
           if (!home?.contains(document.activeElement)) home?.focus({ preventScroll: true })
         }}
       >
-        <DropdownMenuItem onSelect={() => column?.toggleSorting(false)}>
+        <DropdownMenuItem onSelect={() => sort(false)}>
           <ArrowUp size={16} strokeWidth={1.5} />
           Sort ascending
         </DropdownMenuItem>
-        <DropdownMenuItem onSelect={() => column?.toggleSorting(true)}>
+        <DropdownMenuItem onSelect={() => sort(true)}>
           <ArrowDown size={16} strokeWidth={1.5} />
           Sort descending
         </DropdownMenuItem>

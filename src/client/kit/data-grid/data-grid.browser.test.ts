@@ -244,6 +244,19 @@ test('words typed fast below a table, also a sorted or filtered one, each get th
   expect(await table()).toBe(`${before}, f 1, g 2, h , i , j 3, k 4, l 0, m 0`)
 })
 
+test('in a sorted table, a corrected value stays where it is until the table is sorted again', async () => {
+  const page = await openScene(import.meta.url, 'People')
+  await page.getByRole('columnheader', { name: 'Age' }).getByRole('button').first().click()
+  await expect.poll(() => texts(page, 1)).toEqual(['9', '10', '100'])
+  await page.locator('#cell-0-1').click()
+  await page.keyboard.type('500\n')
+  await page.keyboard.type('20\n')
+  expect(await texts(page, 1)).toEqual(['500', '20', '100'])
+  await page.keyboard.press('Alt+ArrowDown')
+  await page.getByRole('menuitem', { name: 'Sort ascending' }).click()
+  await expect.poll(() => texts(page, 1)).toEqual(['20', '100', '500'])
+})
+
 test('what is typed after a click beside the cells replaces none of them', async () => {
   const page = await openScene(import.meta.url, 'People')
   await page.locator('#cell-0-1').click()

@@ -76,7 +76,14 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
   const [kept, keep] = useKeptRows()
   const table = useGridTable(columns, rows, { kept, words })
   const rowCount = store?.rowCount ?? rows.length
-  const view = useGridView(table, { hasNewRow: edit !== undefined && columns.length > 0, rowCount, store })
+  const view = useGridView(table, {
+    hasNewRow: edit !== undefined && columns.length > 0,
+    outsideChanges: edit?.outsideChanges,
+    rowCount,
+    store,
+    values: rows,
+    words,
+  })
   useStore(store, view, table, words)
   const { scroller } = view
   const [selection, select] = useState<Selection>()

@@ -110,14 +110,14 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
 }
 
 /** Whether rows have only been changed, or added or removed at the end, so that each of the others has the number it had. */
-function keepsNumbers(before: readonly GridRow[], rows: readonly GridRow[]): boolean {
+export function keepsNumbers(before: readonly GridRow[], rows: readonly GridRow[]): boolean {
   if (before.length === rows.length) return true
   const [fewer, more] = before.length < rows.length ? [before, rows] : [rows, before]
   return fewer.every((row, index) => row === more[index] || row.every((value, column) => value === more[index]?.[column]))
 }
 
 /** Finds the position of a row by its number. The two are equal unless the table is sorted or filtered. */
-function placesIn(shown: Shown): (row: number | undefined) => number | undefined {
+export function placesIn(shown: Shown): (row: number | undefined) => number | undefined {
   let places: Map<number, number> | undefined
   return (row) => {
     if (row === undefined || shown[row]?.index === row) return row

@@ -1,10 +1,11 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { useLayoutEffect, useMemo, useState } from 'react'
 import { HEADER_HEIGHT, ROW_HEIGHT } from './cells.tsx'
-import type { RowStore, ShownRow } from './row-store.ts'
+import type { RowStore } from './row-store.ts'
 import type { Bounds, Position } from './selection.ts'
-import { NEW_ROW } from './types.ts'
+import { NEW_ROW, type GridRow } from './types.ts'
 import type { GridTable } from './use-grid-table.ts'
+import { useHeldOrder } from './use-held-order.ts'
 
 /** Browsers limit an element's height to 33.5 million pixels. Rows beyond that can be reached with the filter. */
 export const MAX_SHOWN_ROWS = 1_100_000
@@ -12,12 +13,26 @@ const GUTTER_PADDING = 22
 const DIGIT_WIDTH = 7.5
 const MIN_GUTTER = 45
 
-type ViewOptions = { hasNewRow: boolean; rowCount: number; store: RowStore | undefined }
+type ViewOptions = {
+  hasNewRow: boolean
+  outsideChanges: number | undefined
+  rowCount: number
+  store: RowStore | undefined
+  values: readonly GridRow[]
+  words: string
+}
 
 /** Which part of the table is in view, and where each cell is on screen. */
-export function useGridView(table: GridTable, { hasNewRow, rowCount, store }: ViewOptions) {
+export function useGridView(table: GridTable, { hasNewRow, outsideChanges, rowCount, store, values, words }: ViewOptions) {
   const [scroller, setScroller] = useState<HTMLDivElement | null>(null)
-  const all: readonly ShownRow[] = store?.shown ?? table.getRowModel().rows
+  const { columnSizing, columnVisibility, sorting } = table.state
+  const all = useHeldOrder(store?.shown ?? table.getRowModel().rows, {
+    outsideChanges,
+    rows: values,
+    // Only a table with a new row can be edited.
+    sorting: hasNewRow && sorting.length ? sorting : undefined,
+    words,
+  })
   const rows = useMemo(() => {
     const shown = all.length > MAX_SHOWN_ROWS ? all.slice(0, MAX_SHOWN_ROWS) : all
     return hasNewRow ? [...shown, { id: String(rowCount), index: rowCount, original: NEW_ROW }] : shown
@@ -49,7 +64,6 @@ export function useGridView(table: GridTable, { hasNewRow, rowCount, store }: Vi
     paddingStart: gutter,
     scrollPaddingStart: gutter,
   })
-  const { columnSizing, columnVisibility } = table.state
   useLayoutEffect(() => columnView.measure(), [columnSizing, columnView, columnVisibility, columns.length, gutter])
 
   const boxOf = (column: number) => ({ left: starts[column] ?? 0, width: (starts[column + 1] ?? 0) - (starts[column] ?? 0) })

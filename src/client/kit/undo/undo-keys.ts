@@ -1,5 +1,6 @@
 import { letterOf } from '../../../shared/accelerators.ts'
 import { commandKeyHeld, isMacOS } from '../../../shared/os-conventions.ts'
+import { pressCommandKey } from '../tools/press-command-key.ts'
 
 export type UndoWay = 'undo' | 'redo'
 type PressedKey = Pick<KeyboardEvent, 'altKey' | 'ctrlKey' | 'key' | 'keyCode' | 'metaKey' | 'shiftKey'>
@@ -12,10 +13,5 @@ export function undoKeyOf(event: PressedKey): UndoWay | undefined {
   return letter === 'y' && !event.shiftKey && !isMacOS() ? 'redo' : undefined
 }
 
-/** Presses the shortcut where the focus is, for menus. So they do the same as the key, also in tables and drawings. */
-export function pressUndoKey(way: UndoWay): void {
-  const isShift = way === 'redo'
-  const key = { code: 'KeyZ', key: isShift ? 'Z' : 'z', keyCode: 90, shiftKey: isShift, [isMacOS() ? 'metaKey' : 'ctrlKey']: true }
-  const target = document.activeElement ?? document.body
-  target.dispatchEvent(new KeyboardEvent('keydown', { ...key, bubbles: true, cancelable: true, composed: true }))
-}
+/** Presses the shortcut where the focus is, for menus. */
+export const pressUndoKey = (way: UndoWay): boolean => pressCommandKey('z', way === 'redo')

@@ -33,6 +33,12 @@ test.each([
   expect(titles(nameMatch(pages, fields, words))).toEqual(expected)
 })
 
+test('a name that has all the words is a whole match, in whatever order they are typed', () => {
+  const pages = [page('Letter about the lamp'), page('Letter to the landlord')]
+  const whole = (words: string) => titles(nameMatch(pages, fields, words).filter(({ isPartial }) => !isPartial))
+  expect(['lamp letter', 'the lamp letter', 'lamp letter xy', 'lamp bill'].map(whole)).toEqual([[pages[0].title], [pages[0].title], [], []])
+})
+
 test('a long search text takes no longer than a short one', () => {
   const pages = Array.from({ length: 10_000 }, (_, number) => page(`Plans for trip ${number}`))
   const timed = (words: string) => {

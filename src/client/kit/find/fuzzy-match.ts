@@ -31,8 +31,8 @@ export const fuzzyMatch = <Item extends object>(items: readonly Item[], fieldsOf
   marked(ranked(items, fieldsOf, words).slice(0, most), fieldsOf)
 
 /**
- * Returns the items that contain all the words. If there are none, returns those that contain any of them, the ones with the most words
- * first.
+ * Returns the items that contain all the words in this order. If there are none, returns those that contain any of them, the ones with the
+ * most words first.
  */
 export function nameMatch<Item extends object>(
   items: readonly Item[],
@@ -55,8 +55,11 @@ export function nameMatch<Item extends object>(
     }
   }
   const byTerms = Array.from(found.values()).toSorted((one, other) => other.terms - one.terms)
-  const matches = byTerms.slice(0, most).map(({ match }) => match)
-  return marked(matches, fieldsOf).map((match) => ({ ...match, isPartial: true }))
+  const best = byTerms.slice(0, most)
+  const matches = best.map(({ match }) => match)
+  // It may hold all the words, in another order.
+  const needed = terms.filter((term) => term && !SMALL_WORDS.has(term.toLowerCase())).length
+  return marked(matches, fieldsOf).map((match, place) => (best[place].terms === needed ? match : { ...match, isPartial: true }))
 }
 
 /** `ranges` are positions in the joined text of all the item's fields. */

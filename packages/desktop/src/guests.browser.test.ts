@@ -1166,6 +1166,15 @@ test('files that the person drags in the window arrive where the page takes them
     await drag('drop', y)
     await vi.waitFor(async () => expect(await read()).toBe('one.txt:one,two.txt:two'))
   }
+  // In an enlarged page, they arrive where the pointer is, too.
+  await window.run(`document.querySelector('[data-guest]').setZoom(1.5)`)
+  await vi.waitFor(async () => expect(await valueOf(guest, 'devicePixelRatio')).toBe(1.5))
+  await inFrame(`document.title = 'Nothing'`)
+  await drag('dragEnter', 195)
+  await drag('drop', 195)
+  await vi.waitFor(async () => expect(await inFrame('document.title')).toBe('one.txt:one,two.txt:two'))
+  await window.run(`document.querySelector('[data-guest]').setZoom(1)`)
+  await vi.waitFor(async () => expect(await valueOf(guest, 'devicePixelRatio')).toBe(1))
 
   // The drag is over, and what the page says by itself brings no files.
   await window.run(`void dispatchEvent(new Event('dragend'))`)

@@ -23,6 +23,13 @@ export function createGuestDrag(one: HeldGuest, window: OwnWindow, id: string, f
   const send = ({ session }: Pick<GuestPart, 'session'>, type: string, { x, y }: Place, dragged: readonly string[]) =>
     session.sendAny('Input.dispatchDragEvent', { type, x, y, data: { items: [], files: dragged, dragOperationsMask: ANY_OPERATION } })
 
+  /** A page that the person has enlarged has larger pixels of its own, in which the browser expects the position. */
+  async function inPage({ x, y }: Place): Promise<Place> {
+    const { cssVisualViewport } = await one.session.send('Page.getLayoutMetrics')
+    const zoom = cssVisualViewport.zoom ?? 1
+    return { x: x / zoom, y: y / zoom }
+  }
+
   const inTurn = (work: () => Promise<unknown>) =>
     void (turn = turn.then(work).then(
       () => {},
@@ -42,9 +49,10 @@ export function createGuestDrag(one: HeldGuest, window: OwnWindow, id: string, f
       if (!place) return inTurn(leave)
       if (!dragged.length || (isWaiting && next)) return
       inTurn(async () => {
-        const at = isDropped ? place : next
-        if (!at) return
+        const shown = isDropped ? place : next
+        if (!shown) return
         next = undefined
+        const at = await inPage(shown)
         // The first event lets the files into a frame that they weren't over yet.
         await send(one, 'dragEnter', at, dragged)
         await send(one, isDropped ? 'drop' : 'dragOver', at, dragged)

@@ -19,6 +19,12 @@ test('the selected cells are copied, cut and pasted into wherever the browser ha
   expect(await page.title()).toBe('[[1,1,""]]')
   await send('paste', '12')
   expect(await page.title()).toBe('[[1,1,"12"]]')
+  // Pasted cells begin at the first selected one, and all of them are selected then.
+  await page.locator('#cell-0-0').click()
+  await page.keyboard.press('Shift+End')
+  await send('paste', 'a\tb\nc\td')
+  expect(await page.title()).toBe('[[0,0,"a"],[0,1,"b"],[1,0,"c"],[1,1,"d"]]')
+  await expect.poll(() => send('copy')).toBe('a\tb\nc\td')
   // In a field, the keys are the field's own.
   await page.getByLabel('Filter rows').focus()
   expect(await send('copy')).toBe('')

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ClipboardEvent, type KeyboardEvent } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { registerOpenField } from '../tools/open-fields.ts'
 import { typesCharacter } from '../tools/types-character.ts'
 import { undoKeyOf } from '../undo/undo-keys.ts'
@@ -156,16 +156,21 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     if (changes.length) edit?.onChange(changes)
   }
 
-  /** Returns the numbers of rows that were added. */
+  /** Selects what was pasted. Returns the numbers of new rows if a filter could hide them. */
   function pasteText(text: string): readonly number[] {
-    if (!edit || !selection) return []
-    const { column: firstColumn, row: firstRow } = clampPosition(selection.focus, shown)
+    if (!edit || !bounds) return []
+    const { firstColumn, firstRow } = bounds
     const lines = fromClipboard(text)
-    return edit.onPaste({
+    const added = edit.onPaste({
       lines,
       rows: rows.slice(firstRow, Math.min(firstRow + lines.length, view.tableRows)).map(({ index }) => index),
       columns: columns.slice(firstColumn).map(({ id }) => Number(id)),
     })
+    if (added.length && added[0] !== view.tableRows) return added
+    const width = lines.reduce((most, line) => Math.max(most, line.length), 1)
+    const last = { row: firstRow + Math.max(lines.length, 1) - 1, column: firstColumn + width - 1 }
+    select({ anchor: last, focus: { row: firstRow, column: firstColumn } })
+    return []
   }
 
   /** Returns whether the key was handled as an editing key. */
@@ -222,10 +227,5 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
       tellDraft({ ...field, draft })
     },
     startEdit,
-    onPaste(event: ClipboardEvent): readonly number[] {
-      if (!edit || !selection) return []
-      event.preventDefault()
-      return pasteText(event.clipboardData.getData('text/plain'))
-    },
   }
 }

@@ -54,7 +54,7 @@ export function markFigures(copied: ParentNode): void {
   for (const cell of copied.querySelectorAll('td')) {
     const { style, ...figure } = cellAttributes(cell.textContent.trim())
     for (const [name, value] of Object.entries(figure)) cell.setAttribute(name, value)
-    if (style) cell.setAttribute('style', [cell.getAttribute('style'), style].filter(Boolean).join(';'))
+    if (style) cell.setAttribute('style', [style, cell.getAttribute('style')].filter(Boolean).join(';'))
   }
 }
 

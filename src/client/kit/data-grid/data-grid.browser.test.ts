@@ -47,14 +47,17 @@ test('a table can be sorted with blank cells last, filtered, and hide columns', 
   await expect.poll(() => cells(page).count()).toBe(12)
 })
 
-test('Escape takes away the selected cells, then the filter, and only then is for the rest of the window', async () => {
+test('Escape leaves one selected cell, which can be pasted into, then takes away the filter, and only then is for the rest of the window', async () => {
   const page = await openScene(import.meta.url, 'People')
   await page.evaluate(() => addEventListener('keydown', (event) => (document.title += event.defaultPrevented ? '' : event.key)))
   await page.getByLabel('Filter rows').fill('AM')
   await expect.poll(() => texts(page, 0)).toEqual(['Bram', 'Amina'])
-  await page.locator('#cell-1-1').click()
+  await page.locator('#cell-0-1').click()
+  await page.keyboard.press('Shift+ArrowDown')
   await page.keyboard.press('Escape')
-  expect([await selected(page), await cells(page).count()]).toEqual([0, 8])
+  expect([await selected(page), await cells(page).count()]).toEqual([1, 8])
+  await paste(page, 'here')
+  expect(await page.title()).toBe('[[1,1,"here"]]')
   await page.keyboard.press('Escape')
   await expect.poll(() => cells(page).count()).toBe(12)
   expect(await page.title()).not.toContain('Escape')

@@ -200,12 +200,17 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     select(next)
     return view.scrollTo(next.focus)
   }
-  /** Escape takes away one thing at a time: the selected cells, then the filter. Only then is it for whatever the table is in. */
+  /** The cell that Escape has left selected. */
+  const left = useRef<Selection>(undefined)
+  /**
+   * Escape takes away one thing at a time: the selected cells but one, in which the person can go on, then the filter. Only then is it for
+   * whatever the table is in.
+   */
   function onEscape(event: KeyboardEvent<HTMLDivElement>) {
     // Menus are elsewhere on the page.
     const isHere = event.target instanceof Element && event.currentTarget.contains(event.target)
     if (event.key !== 'Escape' || event.shiftKey || event.defaultPrevented || !isHere || isForInputMethod(event)) return
-    if (selection && selection !== FIRST_CELL) select(undefined)
+    if (selection && selection !== FIRST_CELL && selection !== left.current) select((left.current = only(selection.focus)))
     else if (filter.words) filter.clear()
     else return
     event.preventDefault()

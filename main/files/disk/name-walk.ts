@@ -14,14 +14,14 @@ export type NamesAsked = {
   passedOver: readonly string[]
   /** Whether hidden files count, too. */
   hidden: boolean
-  /** What to return: the files themselves, or the folders that hold anything with such a name. */
-  each: 'file' | 'folder'
+  /** What to return: the files and folders themselves, or the folders that hold anything with such a name. */
+  each: 'item' | 'folder'
   /** Where the last answer for the same words ended. */
   from?: NamesPlace
 }
 export type NamesPlace = { walk: string; at: number }
 export type NamesFound = {
-  found: { path: string; fit: NameFit }[]
+  found: { path: string; fit: NameFit; isFolder?: true }[]
   from: NamesPlace
   /** Whether everything was looked through. */
   isWhole: boolean
@@ -70,7 +70,9 @@ export async function namesHolding({ each, from, words, ...where }: NamesAsked):
     if (!fits.length) continue
     if (each === 'folder') found.push({ path: folder, fit: 0 })
     else if (kind === 'file') found.push(...fits)
-    else if (kind === 'link') found.push(...(await linkedFiles(fits)))
+    else if (kind === 'folder') {
+      for (const one of fits) if (!isPackage(one.path)) found.push({ ...one, isFolder: true })
+    } else if (kind === 'link') found.push(...(await linkedFiles(fits)))
   }
   walk.usedAt = performance.now()
   const isWhole = walk.isWhole && at === walk.read.length

@@ -14,14 +14,14 @@ function createTree(files: readonly string[]) {
   }
   async function find(words: string, more: Wanted = {}) {
     let last: FoundNames | undefined
-    const asked = { each: 'file' as const, folders: [home], hidden: false, ownOnly: false, words, ...more }
+    const asked = { each: 'item' as const, folders: [home], hidden: false, ownOnly: false, words, ...more }
     for await (const found of findNames(asked, services, { disk: services.disk })) last = found
     return { ...last, paths: last?.paths.map((one) => path.relative(home, one)) }
   }
   return { at, find, home, services }
 }
 
-test('files are found by a part of their name in folders that nobody has opened, the closest name first', async () => {
+test('files and folders are found by a part of their name in folders that nobody has opened, the closest name first', async () => {
   const { at, find } = createTree([
     'Work/2025/Q3/Étude budget.pdf',
     'Work/2025/Q3/Budget.xlsx',
@@ -36,9 +36,10 @@ test('files are found by a part of their name in folders that nobody has opened,
   symlinkSync(at('Work'), at('Same work'))
   symlinkSync(at('Work/Budget/Notes.txt'), at('Budget link'))
   expect(await find('budget')).toEqual({
+    folders: [at('Work/Budget')],
     hasMore: false,
     isWhole: true,
-    paths: ['Work/2025/Q3/Budget.xlsx', 'Budget link', 'Work/2025/Q3/Étude budget.pdf', 'Work/overbudget.txt'],
+    paths: ['Work/Budget', 'Work/2025/Q3/Budget.xlsx', 'Budget link', 'Work/2025/Q3/Étude budget.pdf', 'Work/overbudget.txt'],
   })
   expect((await find('budget etude')).paths).toEqual(['Work/2025/Q3/Étude budget.pdf'])
   expect((await find('budget', { hidden: true })).paths).toContain('Work/.cache/budget.txt')
@@ -56,7 +57,7 @@ test('of a whole disk, the person’s own files come first, and other people’s
   const { at, services } = createTree(['homes/anna/Offer of Keller.pdf', 'homes/ben/Keller.pdf', 'work/Keller.pdf'])
   const found = async (folder: string) => {
     let last: FoundNames | undefined
-    const asked = { each: 'file' as const, folders: [folder], hidden: false, ownOnly: true, words: 'keller' }
+    const asked = { each: 'item' as const, folders: [folder], hidden: false, ownOnly: true, words: 'keller' }
     for await (const one of findNames(asked, { ...services, home: at('homes/anna') }, { disk: services.disk })) last = one
     return last?.paths
   }
@@ -67,7 +68,7 @@ test('of a whole disk, the person’s own files come first, and other people’s
 test('nobody waits for a search whose words have changed', async () => {
   const { home, services } = createTree(['a.txt'])
   const stop = new AbortController()
-  const asked = { each: 'file' as const, folders: [home], hidden: false, ownOnly: false, words: 'a' }
+  const asked = { each: 'item' as const, folders: [home], hidden: false, ownOnly: false, words: 'a' }
   const search = findNames(asked, services, { disk: services.disk, signal: stop.signal })
   stop.abort()
   expect(await search.next()).toEqual({ done: true, value: undefined })

@@ -12,8 +12,8 @@ export const NamesWantedSchema = z.object({
   words: z.string().max(200),
   /** Looks through these folders and everything in them. */
   folders: z.array(z.string()).max(200),
-  /** What to return: the files, or the folders that hold anything with such a name. */
-  each: z.enum(['file', 'folder']),
+  /** What to return: the files and folders, or the folders that hold anything with such a name. */
+  each: z.enum(['item', 'folder']),
   /** Whether hidden files count, too. */
   hidden: z.boolean(),
   /** Whether to leave out what belongs to the system and to other people. Only for a search of the person's own files on all disks. */
@@ -23,6 +23,8 @@ export const NamesWantedSchema = z.object({
 export type FoundNames = {
   /** The person's own first, and of these the best. Among equals, the one closest to the folders that were asked for. */
   paths: string[]
+  /** Those of the paths that are folders, if files and folders were asked for. */
+  folders?: string[]
   /** Whether everything was looked through. */
   isWhole: boolean
   /** Whether there are more than those returned. */
@@ -30,7 +32,7 @@ export type FoundNames = {
 }
 
 /** The window reads each folder that holds something, and follows it. */
-const MOST = { file: 50, folder: 100 }
+const MOST = { item: 50, folder: 100 }
 
 /** Reading these never ends, or means nothing. */
 const NOT_ON_DISK = ['/proc', '/sys', '/dev', '/run']
@@ -82,6 +84,7 @@ export async function* findNames(
   const most = MOST[each]
   let best: [path: string, fit: NameFit][] = []
   let from: NamesPlace | undefined
+  const foundFolders = new Set<string>()
   while (!signal?.aborted) {
     const answering = free.then(() => (signal?.aborted ? undefined : disk.look('findNames', { each, from, words, ...where })))
     free = answering.catch(() => undefined)
@@ -90,7 +93,11 @@ export async function* findNames(
     from = answer.from
     // A process that had to start again finds the same ones again.
     const fits = new Map(best)
-    for (const { fit, path } of answer.found) if (!isRefusedByName(path, rule, platform)) fits.set(path, fit)
+    for (const { fit, isFolder, path } of answer.found) {
+      if (isRefusedByName(path, rule, platform)) continue
+      fits.set(path, fit)
+      if (isFolder) foundFolders.add(path)
+    }
     best = Array.from(fits)
       .toSorted(([at, one], [otherAt, other]) => Number(isFar(at)) - Number(isFar(otherAt)) || one - other)
       .slice(0, most + 1)
@@ -98,7 +105,9 @@ export async function* findNames(
     // Any folder is as good as another, so the rest needn't be looked through.
     const isWhole = answer.isWhole || (each === 'folder' && hasMore)
     // Until something is found, the window keeps what it found for the letters before.
-    if (best.length || isWhole) yield { paths: best.slice(0, most).map(([path]) => path), isWhole, hasMore }
+    const paths = best.slice(0, most).map(([path]) => path)
+    const kinds = each === 'item' && { folders: paths.filter((path) => foundFolders.has(path)) }
+    if (best.length || isWhole) yield { paths, ...kinds, isWhole, hasMore }
     if (isWhole) return
   }
 }

@@ -3,6 +3,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { Folder, Globe } from 'lucide-react'
 import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test, vi } from 'vitest'
+import { folderHref } from '../../../shared/screen-routes.ts'
 import { SETTINGS_INDEX } from '../../common/settings/settings-index.ts'
 import { settingsNamed } from '../settings/search/other-words.ts'
 import { isItem } from './menu-row.ts'
@@ -132,6 +133,14 @@ test('files that were never opened are found with their folder, after those that
   expect(labels('floor.pdf')).toEqual(['# Files', 'Floor.pdf srv › choir'])
   // A file's name is no web address, whether or not the file was found yet.
   expect(labels('letter.docx')).toEqual([])
+})
+
+test('a folder that is found opens in Files', () => {
+  const openScreen = vi.fn<(href: string) => void>()
+  const folder = { path: '/srv/Flyers', name: 'Flyers', isFolder: true } as const
+  const [row] = menuRows('flyers', { ...sources, found: [folder] }, { ...actions, openScreen }).filter(isItem)
+  row.run()
+  expect(openScreen).toHaveBeenCalledWith(folderHref('/srv/Flyers'))
 })
 
 test('next to the inbox, the menu lists files and pages instead of the same chats', () => {

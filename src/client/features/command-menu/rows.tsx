@@ -1,4 +1,4 @@
-import { AppWindow, Bug, Globe, MessageCircle, Settings, SquareChevronRight, Star, type LucideIcon } from 'lucide-react'
+import { AppWindow, Bug, Folder, Globe, MessageCircle, Settings, SquareChevronRight, Star, type LucideIcon } from 'lucide-react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { fromFirstFind, wordRanges } from '@tesselwick/shared/word-ranges.ts'
@@ -6,7 +6,7 @@ import type { ReactNode } from 'react'
 import { folderOf } from '../../../shared/host-path.ts'
 import type { MenuCommand } from '../../../shared/menus.ts'
 import { foldName, nameSearch } from '../../../shared/name-search.ts'
-import { pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
+import { folderHref, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { api } from '../../common/base/bridge-api.ts'
 import { fuzzyMatch, nameMatch, type FuzzyMatch } from '../../kit/find/fuzzy-match.ts'
 import { formatAccelerator } from '../../kit/tools/format-accelerator.ts'
@@ -67,7 +67,7 @@ export type MenuSources = {
   commands?: readonly MenuCommand[]
   debugPages?: readonly MenuDebugPage[]
   files?: readonly MenuFile[]
-  /** The files whose names hold the words, wherever they are, the best first. */
+  /** The files and folders whose names hold the words, wherever they are, the best first. */
   found?: readonly MenuFile[]
   /** Finds single settings by the words. */
   findSettings?: (words: string) => readonly SettingsEntry[]
@@ -283,16 +283,19 @@ function pageRow({ item: page, ranges }: FuzzyMatch<MenuPage>, { openPage }: Pic
   }
 }
 
-type FileRowServices = { actions: Pick<MenuActions, 'openFile'> } & Pick<MenuSources, 'chats' | 'volumes'>
+type FileRowServices = { actions: Pick<MenuActions, 'openFile' | 'openScreen'> } & Pick<MenuSources, 'chats' | 'volumes'>
 
-const fileRow = ({ item: { name, path }, ranges }: FuzzyMatch<MenuFile>, { actions, ...known }: FileRowServices): CommandMenuItem => ({
+const fileRow = (
+  { item: { isFolder, name, path }, ranges }: FuzzyMatch<MenuFile>,
+  { actions, ...known }: FileRowServices,
+): CommandMenuItem => ({
   type: 'item',
   id: `file:${path}`,
   label: name,
   ranges,
   detail: placeOfFile(path, known),
-  icon: <FileTypeIcon fileName={name} />,
-  run: () => actions.openFile(path),
+  icon: isFolder ? <Folder size={16} /> : <FileTypeIcon fileName={name} />,
+  run: () => (isFolder ? actions.openScreen(folderHref(path)) : actions.openFile(path)),
 })
 
 /** Where a file is. The app's own folders mean nothing to the person, so a file of a chat or a draft is described by that. */

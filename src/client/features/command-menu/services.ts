@@ -4,7 +4,7 @@ import type { TypedPath } from '../../common/files/typed-path/typed-path.ts'
 
 export type MenuApp = { slug: string; name: string; icon?: ReactNode }
 export type MenuPage = { url: string; title?: string }
-export type MenuFile = { path: string; name: string }
+export type MenuFile = { path: string; name: string; isFolder?: true }
 /** A page for developers. `to` is its address in the window. */
 export type MenuDebugPage = { label: string; to: string }
 

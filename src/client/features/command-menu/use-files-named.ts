@@ -8,7 +8,7 @@ import { useFoundNames } from '../files/find/use-found-names.ts'
 import { hiddenFilesAtom } from '../files/page/looks.ts'
 import type { MenuFile } from './services.ts'
 
-/** Finds files by their names in the workspace and in all places that the sidebar of Files shows. */
+/** Finds files and folders by their names in the workspace and in all places that the sidebar of Files shows. */
 export function useFilesNamed(words: string): { files: readonly MenuFile[]; isLooking: boolean } {
   const places = useComputerPlaces()
   const pinned = usePinnedPlaces()
@@ -18,7 +18,11 @@ export function useFilesNamed(words: string): { files: readonly MenuFile[]; isLo
     const shown = [...output, ...pinned, ...(places?.volumes ?? [])].map(({ path }) => path)
     return Array.from(new Set([...(workspace?.path ? [workspace.path] : []), ...shown]))
   }, [pinned, places, workspace])
-  const { isLooking, paths } = useFoundNames({ each: 'file', folders, hidden: useAtomValue(hiddenFilesAtom), ownOnly: true, words })
-  const files = useMemo(() => paths.map((path) => ({ path, name: nameOf(path) })), [paths])
+  const found = useFoundNames({ each: 'item', folders, hidden: useAtomValue(hiddenFilesAtom), ownOnly: true, words })
+  const { folders: foundFolders, isLooking, paths } = found
+  const files = useMemo(() => {
+    const areFolders = new Set(foundFolders)
+    return paths.map((path): MenuFile => ({ path, name: nameOf(path), ...(areFolders.has(path) && { isFolder: true }) }))
+  }, [foundFolders, paths])
   return { files, isLooking }
 }

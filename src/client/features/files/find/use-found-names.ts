@@ -6,6 +6,8 @@ type Wanted = Parameters<typeof rpcClient.workspace.computer.live.find.call>[0]
 type FoundNames = {
   /** While the search for new words has found nothing yet, these are those for the words before. */
   paths: readonly string[]
+  /** Those of the paths that are folders, if files and folders were asked for. */
+  folders?: readonly string[]
   hasMore: boolean
   /** Whether more may still be found. */
   isLooking: boolean

@@ -6,7 +6,11 @@ import type { MarkdownEditorScene } from './markdown-editor.scenes.tsx'
 type InPage = typeof globalThis & { scene: MarkdownEditorScene }
 
 async function write(text: string) {
-  const page = await openScene(import.meta.url, 'Written', { file: './markdown-editor.scenes.tsx' })
+  const page = await openScene(import.meta.url, 'Written', {
+    file: './markdown-editor.scenes.tsx',
+    // The sites of the links have no icons here.
+    expectedErrors: /Failed to load resource/,
+  })
   await page.evaluate((start) => void Object.assign((globalThis as InPage).scene.disk, { text: start }), text)
   await page.getByRole('button', { name: 'Open' }).click()
   await page.locator('.ProseMirror').waitFor()
@@ -65,6 +69,8 @@ test('undo, or Backspace, takes back what typing has formatted, and leaves every
       ['We **go**', 'strong'],
       ['We _go_ ', 'em'],
       ['We ~~go~~', 'del'],
+      ['See www.example.org ', 'a'],
+      ['(to greta@example.org)', 'a'],
       ['We `go`', 'code'],
     ]) {
       await page.keyboard.press('Enter')
@@ -86,4 +92,27 @@ test('a list begins with 1, goes on with its next number, and shows the numbers 
   await page.keyboard.press('End')
   await typeLines(page, ['', '1. one', 'two', '', '3. three', '2. May'])
   await expect.poll(onDisk).toContain('Start\n\n1. one\n2. two\n3. three\n4. 2\\. May\n')
+})
+
+test('a typed address becomes a link when something follows it, and is written as it is', async () => {
+  const { onDisk, page } = await write('Start\n')
+  await page.getByText('Start').click()
+  await page.keyboard.press('End')
+  const typed = [
+    'Write to greta.m_k@example.org, or see www.example.org/a_b_c.',
+    '„https://example.org/x_(y)?a=1&b=2“ or (https://example.org)!',
+    '[name](https://example.org/name) and `see www.example.org now` and plan.md',
+    'https://example.org:8080/a_b',
+  ]
+  await typeLines(page, ['', ...typed, ''])
+  expect(await page.locator('.ProseMirror a').evaluateAll((links) => links.map((link) => link.getAttribute('href')))).toEqual([
+    'mailto:greta.m_k@example.org',
+    'http://www.example.org/a_b_c',
+    'https://example.org/x_(y)?a=1&b=2',
+    'https://example.org',
+    'https://example.org/name',
+    'https://example.org:8080/a_b',
+  ])
+  const written = typed.with(1, '„<https://example.org/x_(y)?a=1&b=2>“ or (https://example.org)!')
+  await expect.poll(onDisk).toBe(`Start\n\n${written.join('\n\n')}\n`)
 })

@@ -7,14 +7,14 @@ import { continueLinkWhileTyping, linkToAnything } from './link-mark.ts'
 const { editor, show, view } = await headlessEditor([linkToAnything, continueLinkWhileTyping, followedAddresses].flat())
 
 it.each<[text: string, place: string, typed: string, becomes: string]>([
-  ['https://old.example/a now', 'old', '-er', '<https://old-er.example/a> now'],
-  ['https://old.example/a now', 'now', '!', '<https://old.example/a> now!'],
-  ['https://old.example', 'example', '/b', '<https://old.example/b>'],
-  ['https://old.example', 'example', '.', '<https://old.example>.'],
-  ['https://old.example', 'example', '.com.', '<https://old.example.com>.'],
-  ['https://old.example', 'example', ' and more', '<https://old.example> and more'],
+  ['https://old.example/a now', 'old', '-er', 'https://old-er.example/a now'],
+  ['https://old.example/a now', 'now', '!', 'https://old.example/a now!'],
+  ['https://old.example', 'example', '/b', 'https://old.example/b'],
+  ['https://old.example', 'example', '.', 'https://old.example.'],
+  ['https://old.example', 'example', '.com.', 'https://old.example.com.'],
+  ['https://old.example', 'example', ' and more', 'https://old.example and more'],
   ['www.old.example', 'old', '-er', 'www.old-er.example'],
-  ['me@old.example', 'old', '-er', '<me@old-er.example>'],
+  ['me@old.example', 'old', '-er', 'me@old-er.example'],
   ['See [the site](https://old.example)', 'site', ' and more', 'See [the site](https://old.example) and more'],
   ['See [the site](https://old.example)', 'the', ' old', 'See [the old site](https://old.example)'],
 ])('%j followed by more %s: %s', (text, place, typed, becomes) => {

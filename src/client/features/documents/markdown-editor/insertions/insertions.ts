@@ -15,6 +15,7 @@ import { linkEvents } from './open-link.ts'
 import { takeIn } from './paste.ts'
 import { cleanPastedHtml } from './pasted-html.ts'
 import { Properties } from './properties.tsx'
+import { typedAddresses } from './typed-addresses.ts'
 import { typedFootnotes } from './typed-footnotes.ts'
 import { typedLinks } from './typed-links.ts'
 import { typedMarks } from './typed-marks.ts'
@@ -45,6 +46,7 @@ export const insertions: EditorPart = {
           linkMarks,
           typedMarks,
           typedLinks,
+          typedAddresses,
           typedFootnotes,
           footnotes,
           followedAddresses,

@@ -310,7 +310,12 @@ export class Listing {
   readonly openMenu = (entry: ListingEntry, event: MouseEvent): void => {
     const isSelected = selectedPathsOf(this.#state.selection).includes(entry.path)
     // On a Mac, opening a row's context menu doesn't select the row.
-    if (!isSelected && !osConventions().files.macSelection) this.selectAndPrefetchEntry(entry)
+    if (!isSelected && !osConventions().files.macSelection) {
+      const { isBesidePicture } = this
+      this.selectAndPrefetchEntry(entry)
+      // Once the menu is closed, Delete must mean what the person sees.
+      if (isBesidePicture) this.chosen()
+    }
     this.drawn.props.onItemContextMenu?.(entry, event)
   }
 

@@ -47,7 +47,7 @@ test('a table can be sorted with blank cells last, filtered, and hide columns', 
   await expect.poll(() => cells(page).count()).toBe(12)
 })
 
-test('Escape leaves one selected cell, which can be pasted into, then takes away the filter, and only then is for the rest of the window', async () => {
+test('Escape leaves one cell selected, then takes away the filter, then is for the rest of the window, and a paste still has its cell', async () => {
   const page = await openScene(import.meta.url, 'People')
   await page.evaluate(() => addEventListener('keydown', (event) => (document.title += event.defaultPrevented ? '' : event.key)))
   await page.getByLabel('Filter rows').fill('AM')
@@ -56,13 +56,13 @@ test('Escape leaves one selected cell, which can be pasted into, then takes away
   await page.keyboard.press('Shift+ArrowDown')
   await page.keyboard.press('Escape')
   expect([await selected(page), await cells(page).count()]).toEqual([1, 8])
-  await paste(page, 'here')
-  expect(await page.title()).toBe('[[1,1,"here"]]')
   await page.keyboard.press('Escape')
   await expect.poll(() => cells(page).count()).toBe(12)
   expect(await page.title()).not.toContain('Escape')
   await page.keyboard.press('Escape')
   expect(await page.title()).toContain('Escape')
+  await paste(page, 'here')
+  expect(await page.title()).toBe('[[1,1,"here"]]')
 })
 
 test('cells can be selected, copied and asked about with the mouse and the keyboard', async () => {

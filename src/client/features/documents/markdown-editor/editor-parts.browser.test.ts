@@ -317,7 +317,9 @@ test('copied content keeps its structure, in the text and in a cell', { timeout:
     await page.keyboard.press('Enter')
     await pasteInto(page, { 'text/plain': 'x', ...given })
     await expect.poll(ending).toBe(written)
-    expect(await page.locator('.ProseMirror > p:has(> .ProseMirror-trailingBreak:only-child)').count()).toBe(0)
+    // Below a table is a line to write on.
+    const emptyLines = page.locator('.ProseMirror > p:has(> .ProseMirror-trailingBreak:only-child)')
+    expect(await emptyLines.count()).toBe(written.startsWith('|') ? 1 : 0)
     for (let step = 0; (await ending()) && step < 4; step++) await page.keyboard.press('Control+z')
     expect(await ending()).toBe('')
   }

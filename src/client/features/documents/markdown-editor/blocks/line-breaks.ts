@@ -13,7 +13,8 @@ export const drawnLineBreaks = ({ keepsLineBreaks }: EditorHost) =>
       const breaks = before(ctx)
       return {
         ...breaks,
-        parseDOM: [{ tag: 'br[data-is-inline=true]', getAttrs: () => ({ isInline: true }) }, ...(breaks.parseDOM ?? [])],
+        // One that was copied where it is shown must be shown here too.
+        parseDOM: [{ tag: 'br[data-is-inline=true]', getAttrs: () => ({ isInline: keepsLineBreaks }) }, ...(breaks.parseDOM ?? [])],
         ...(keepsLineBreaks && { toDOM: (node) => ['br', ctx.get(hardbreakAttr.key)(node)] }),
       }
     }),
@@ -28,7 +29,7 @@ export const drawnLineBreaks = ({ keepsLineBreaks }: EditorHost) =>
   ].flat()
 
 /** Pictures stand side by side, as in a row of badges, and a line that ends with a tag for it has ended already. */
-const isLineEnd = (before: Node | null, after: Node | null) =>
+export const isLineEnd = (before: Node | null, after: Node | null) =>
   !(isPicture(before) && isPicture(after)) && !/^<br\b/i.test(String(before?.attrs.value))
 
 const isPicture = (node: Node | null) => node?.type.name === 'image' || node?.type.name === 'html'

@@ -3,7 +3,7 @@ import type { Ctx } from '@milkdown/kit/ctx'
 import { dropIndicatorState } from '@milkdown/kit/plugin/cursor'
 import { isTextOnlySlice } from '@milkdown/kit/prose'
 import { Fragment, Slice, type Node, type Schema } from '@milkdown/kit/prose/model'
-import { TextSelection, type Selection } from '@milkdown/kit/prose/state'
+import { TextSelection, type Selection, type Transaction } from '@milkdown/kit/prose/state'
 import { isInTable } from '@milkdown/kit/prose/tables'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import type { Nodes, Root } from 'mdast'
@@ -16,6 +16,7 @@ import { folderPaths, shouldAttachClipboardItem, splitTransferItems } from '../.
 import { reasonOf } from '../../../../common/base/rpc/reason-of.ts'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { copiedTableCells, fillCells, inOneCell, tableOf } from '../blocks/tables/paste-into-table.ts'
+import { isLineEnd } from '../blocks/line-breaks.ts'
 import type { EditorHost } from '../editor-part.ts'
 import { keepPlace } from '../kept-places.ts'
 import { isEscape } from '../sync/block-keys.ts'
@@ -43,9 +44,9 @@ export const takeIn = (ctx: Ctx, host: EditorHost) => ({
     // Code editors put the language on the clipboard.
     const language = codeLanguageOf(clipboardData.getData('vscode-editor-data'))
     if (text && language !== undefined)
-      return /^(?:markdown|plaintext)$/.test(language) ? pasteText(ctx, host, view, text) : pasteCode(view, text, language)
+      return /^(?:markdown|plaintext)$/.test(language) ? pasteText(ctx, view, text) : pasteCode(view, text, language)
     if (clipboardData.getData('text/html')) return pasteWithPictures(view, folder, slice) || pasteSlice(view, slice)
-    return text !== '' && pasteText(ctx, host, view, text)
+    return text !== '' && pasteText(ctx, view, text)
   },
 
   handleDrop(view: EditorView, event: DragEvent): boolean {
@@ -159,7 +160,7 @@ function cellsIn(text: string, schema: Schema): Fragment[][] | undefined {
 const wordsOf = (words: string, schema: Schema) => (words ? Fragment.from(schema.text(words)) : Fragment.empty)
 
 /** Plain text is read as Markdown, unless it comes from a table or a terminal. */
-function pasteText(ctx: Ctx, host: EditorHost, view: EditorView, text: string): boolean {
+function pasteText(ctx: Ctx, view: EditorView, text: string): boolean {
   const { schema, selection, tr } = view.state
   const cells = cellsIn(text, schema)
   const shown = terminalText(text)
@@ -173,13 +174,24 @@ function pasteText(ctx: Ctx, host: EditorHost, view: EditorView, text: string): 
       // The parser drops white space around words, but it may be exactly what the person wants to paste.
       const isWords = isLine && !content.firstChild?.children.some((node) => !node.isText || node.marks.length)
       if (isWords && !text.includes('\n')) tr.insertText(text)
-      else tr.replaceSelection(Slice.maxOpen(inItems(content, selection) ?? (host.keepsLineBreaks ? content : withHardBreaks(content))))
+      else tr.replaceSelection(Slice.maxOpen(inItems(content, selection) ?? withHardBreaks(content)))
     } catch {
       // The text can't be parsed as Markdown, so insert it as it is.
       tr.insertText(text)
     }
-  view.dispatch(tr.scrollIntoView())
+  view.dispatch(belowTable(tr, selection).scrollIntoView())
   return true
+}
+
+/** After a table, the library would put the caret into what follows, or into the last cell. The person writes on below the table. */
+function belowTable(tr: Transaction, { $to }: Selection): Transaction {
+  if (!$to.depth) return tr
+  const end = tr.mapping.map($to.after())
+  const $end = tr.doc.resolve(end)
+  const { paragraph } = tr.doc.type.schema.nodes
+  if ($end.nodeBefore?.type.spec.tableRole !== 'table' || !$end.parent.canReplaceWith($end.index(), $end.index(), paragraph)) return tr
+  tr.insert(end, paragraph.create())
+  return tr.setSelection(TextSelection.create(tr.doc, end + 1))
 }
 
 const stripEscapes = (doc: Node): Node =>
@@ -201,9 +213,14 @@ function inItems({ content }: Fragment, { $from }: Selection): Fragment | undefi
   return Fragment.from($from.node(-2).copy(Fragment.from(items)))
 }
 
-/** In a text that is wrapped at some width, other line breaks say nothing. */
+/** Whether other line breaks are shown depends on the rest of the file, and may change with it. */
 const withHardBreaks = (content: Fragment): Fragment =>
-  mapLeaves(content, (node) => (node.type.name === 'hardbreak' ? node.type.create() : node))
+  mapLeaves(content, (node, before, after) =>
+    node.type.name === 'hardbreak' && isLineEnd(before, after) && !CALLOUT.test(before?.text ?? '') ? node.type.create() : node,
+  )
+
+/** The kind of a callout, alone in its first line. */
+const CALLOUT = /^\[!\w+\]\s*$/
 
 /** The stars of “2*3*4” multiply, as in typed text. The parser would take them for the marks of italics. */
 function withPlainStars(ctx: Ctx, text: string): string {
@@ -220,9 +237,9 @@ function withPlainStars(ctx: Ctx, text: string): string {
 }
 
 /** The library would leave the end of a long text, and the caret there, out of sight. */
-function pasteSlice({ dispatch, state: { tr } }: EditorView, slice: Slice): boolean {
+function pasteSlice({ dispatch, state: { selection, tr } }: EditorView, slice: Slice): boolean {
   const words = isTextOnlySlice(slice)
-  dispatch((words ? tr.replaceSelectionWith(words, true) : tr.replaceSelection(slice)).scrollIntoView())
+  dispatch(belowTable(words ? tr.replaceSelectionWith(words, true) : tr.replaceSelection(slice), selection).scrollIntoView())
   return true
 }
 
@@ -245,8 +262,9 @@ function pasteWithPictures(view: EditorView, folder: string, slice: Slice): bool
       return src === undefined ? leaf : leaf.type.create({ ...leaf.attrs, src }, null, leaf.marks)
     })
     const { doc, tr } = view.state
-    tr.setSelection(TextSelection.between(doc.resolve(from), doc.resolve(to)))
-    view.dispatch(tr.replaceSelection(new Slice(content, slice.openStart, slice.openEnd)).scrollIntoView())
+    const selection = TextSelection.between(doc.resolve(from), doc.resolve(to))
+    tr.setSelection(selection).replaceSelection(new Slice(content, slice.openStart, slice.openEnd))
+    view.dispatch(belowTable(tr, selection).scrollIntoView())
   })
   return true
 }
@@ -269,5 +287,9 @@ async function placePicture(source: string, folder: string): Promise<string | un
 
 const isPicture = (path: string) => /\.(?:png|jpe?g|gif|webp|svg|bmp|tiff?|avif)$/i.test(path)
 
-const mapLeaves = (content: Fragment, change: (leaf: Node) => Node): Fragment =>
-  Fragment.from(content.content.map((node) => (node.isLeaf ? change(node) : node.copy(mapLeaves(node.content, change)))))
+const mapLeaves = ({ content }: Fragment, change: (leaf: Node, before: Node | null, after: Node | null) => Node): Fragment =>
+  Fragment.from(
+    content.map((node, index) =>
+      node.isLeaf ? change(node, content[index - 1] ?? null, content[index + 1] ?? null) : node.copy(mapLeaves(node.content, change)),
+    ),
+  )

@@ -132,6 +132,8 @@ function readTable(table: HTMLTableElement): void {
 
 function readCell(cell: HTMLTableCellElement): void {
   const page = cell.ownerDocument
+  // Replies, and many web pages, say it in the older way.
+  if (/^(?:right|center)$/i.test(cell.align)) cell.style.textAlign ||= cell.align.toLowerCase()
   for (const block of Array.from(cell.querySelectorAll(BLOCKS))) {
     block.before(page.createElement('br'))
     block.after(page.createElement('br'))

@@ -39,6 +39,7 @@ test('what is typed after pasting a table stands below it', async () => {
   for (const [type, given, after] of [
     ['text/html', `<p>Costs</p>${table}`, ''],
     ['text/html', table, '\nEnd\n'],
+    ['text/plain', '| A | B |\n| :- | -: |\n| c | 1 |', '\nEnd\n'],
   ]) {
     const { onDisk, page } = await write(`Start\n${after}`)
     await page.getByText('Start').click()

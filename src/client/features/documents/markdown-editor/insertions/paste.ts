@@ -174,7 +174,7 @@ function pasteText(ctx: Ctx, view: EditorView, text: string): boolean {
       // The parser drops white space around words, but it may be exactly what the person wants to paste.
       const isWords = isLine && !content.firstChild?.children.some((node) => !node.isText || node.marks.length)
       if (isWords && !text.includes('\n')) tr.insertText(text)
-      else tr.replaceSelection(Slice.maxOpen(inItems(content, selection) ?? withHardBreaks(content)))
+      else tr.replaceSelection(Slice.maxOpen(inItems(content, selection) ?? withHardBreaks(content), false))
     } catch {
       // The text can't be parsed as Markdown, so insert it as it is.
       tr.insertText(text)

@@ -236,6 +236,6 @@ test('pasted plain text stays what it was', async () => {
   await expect
     .poll(onDisk)
     .toBe(
-      `Start\n\n${address}\n\n- one\n- two\n- three\n- four\n\nEnd\n\nIt takes 2*3\\*4 m\n\nor 5*6\\*7 m of *rope*\n\n| Town | Nights |\n| - | - |\n| Ghent | 2 |\n| Bruges | |\n`,
+      `Start\n\n${address.replaceAll('\n', '\\\n')}\n\n- one\n- two\n- three\n- four\n\nEnd\n\nIt takes 2*3\\*4 m\n\nor 5*6\\*7 m of *rope*\n\n| Town | Nights |\n| - | - |\n| Ghent | 2 |\n| Bruges | |\n`,
     )
 })

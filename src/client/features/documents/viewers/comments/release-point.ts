@@ -8,7 +8,7 @@ export function releasePoint(viewer: HTMLElement): { reference: () => CommentRef
   let last: CommentReference | undefined
   const note = ({ clientX, clientY }: PointerEvent) => {
     const under = document.elementFromPoint(clientX, clientY)
-    const contextElement = under && viewer.contains(under) ? contentAround(under) : viewer
+    const contextElement = under && viewer.contains(under) ? contentAround(under, viewer) : viewer
     const box = contextElement.getBoundingClientRect()
     const [x, y] = [(clientX - box.left) / box.width, (clientY - box.top - ABOVE_PX) / box.height]
     last = {
@@ -24,10 +24,11 @@ export function releasePoint(viewer: HTMLElement): { reference: () => CommentRef
   return { reference: () => last, stop: () => window.removeEventListener('pointerup', note, { capture: true }) }
 }
 
-/** All that scrolls together with an element. A page by itself is removed while it is out of view. */
-function contentAround(element: Element): Element {
-  const scroller = scrollingAncestorOf(element)
-  let content = element
-  while (scroller && content.parentElement && content.parentElement !== scroller) content = content.parentElement
+/** All that scrolls together with an element, or in it. A page by itself is removed while it is out of view. */
+function contentAround(element: Element, viewer: HTMLElement): Element {
+  let content = element.firstElementChild ?? element
+  const scroller = scrollingAncestorOf(content)
+  if (!scroller || !viewer.contains(scroller)) return viewer
+  while (content.parentElement && content.parentElement !== scroller) content = content.parentElement
   return content
 }

@@ -39,3 +39,10 @@ test.each<[string, End, End, string]>([
   const read = range && written[range.start.page]!.slice(range.start.index, range.end.index + 1).trimEnd()
   expect(read ?? '').toBe(text)
 })
+
+test('a selection that ends beside a line has its full stop, however low and narrow that is', () => {
+  const [line, ...rest] = pageOf('one.').runs
+  const glyphs = line!.glyphs.map((glyph, index) => ({ ...glyph, ...(index < 3 ? { height: 7, y: 5 } : { height: 2, width: 2, y: 10 }) }))
+  const runs = [{ ...line!, glyphs, rect: { ...line!.rect, width: 32 } }, ...rest]
+  expect(placeAt(0, { runs }, { x: 32, y: FIRST_LINE })).toEqual({ page: 0, index: 4 })
+})

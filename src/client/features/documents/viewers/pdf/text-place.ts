@@ -7,7 +7,7 @@ export type TextPlace = { page: number; index: number }
 
 /** The place between two letters that is nearest to a point on a page. */
 export function placeAt(page: number, geometry: PdfPageGeometry, point: Position): TextPlace | undefined {
-  const index = glyphAt(geometry, point)
+  const index = letterAt(geometry, point)
   const run = geometry.runs.find(({ charStart, glyphs }) => index >= charStart && index < charStart + glyphs.length)
   const letter = run?.glyphs[index - run.charStart]
   if (!letter) return undefined
@@ -16,6 +16,16 @@ export function placeAt(page: number, geometry: PdfPageGeometry, point: Position
   const isAfter = point[along] > letter[along] + letter[length] / 2 !== isBackward
   return { page, index: isAfter ? index + 1 : index }
 }
+
+/** The letter at a point. In a line, it only matters where along the line that is, or a full stop would lose to the letter before it. */
+function letterAt(geometry: PdfPageGeometry, point: Position): number {
+  const run = geometry.runs.find(({ rect }) => isWithin(point.x, rect.x, rect.width) && isWithin(point.y, rect.y, rect.height))
+  if (!run) return glyphAt(geometry, point)
+  const { along, length } = axesOf(run)
+  const distances = run.glyphs.map((glyph) => (isSeen(glyph) ? Math.abs(glyph[along] + glyph[length] / 2 - point[along]) : Infinity))
+  return run.charStart + distances.indexOf(Math.min(...distances))
+}
+const isWithin = (at: number, start: number, size: number) => size > 0 && at >= start && at <= start + size
 
 /** The letters between two places, in either order, without the line breaks at their ends. The framework counts both ends in. */
 export function lettersBetween(

@@ -99,6 +99,7 @@ test('beside the list, a file stays open whatever others rename and wherever row
 
   await row(window, 'map.svg').getByText('map').dragTo(open)
   await row(window, 'one.txt').click({ button: 'right' })
+  await window.getByRole('menu').waitFor()
   await window.keyboard.press('Escape')
   await open.getByText('Dear all, we leave on Monday').waitFor()
   expect(readdirSync(desk.folder)).toHaveLength(5)
@@ -574,9 +575,8 @@ test('an open file is saved even if its folder is renamed while the person types
   writeFileSync(chosen, free)
   await choose()
   await saveElsewhere.waitFor({ state: 'detached' })
-  // The text stays on screen until the new file is drawn.
-  await expect.poll(() => open.getByText(`Dear all, ${words}`).count()).toBe(1)
-  await open.getByText(`Dear all, ${words}`).click()
+  // The old text stays on screen until the new file is drawn.
+  await open.getByRole('textbox', { name: 'letter (2).txt' }).getByText(`Dear all, ${words}`).click()
   await window.keyboard.press('End')
   await window.keyboard.type('!')
   await expect

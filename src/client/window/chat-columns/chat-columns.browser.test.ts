@@ -82,7 +82,7 @@ test('a chat’s tabs open beside it with their share of the width, leave the ch
   await page.getByRole('button', { name: 'Show tabs' }).click()
   await expect.poll(() => widthOf(pane)).toBe(604)
   await page.setViewportSize({ width: 1296, height: 600 })
-  expect(await page.getByRole('button', { name: 'Back to chat' }).count()).toBe(0)
+  await expect.poll(() => page.getByRole('button', { name: 'Back to chat' }).count()).toBe(0)
   await expect.poll(() => page.getByRole('button', { name: 'Hide tabs' }).count()).toBe(1)
   await page.getByRole('button', { name: 'Hide tabs' }).click()
   await expect.poll(() => widthOf(chat)).toBe(1000)

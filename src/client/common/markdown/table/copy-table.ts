@@ -1,11 +1,5 @@
 import { copyForms, LINED_TABLE, tableHtml } from '../../../kit/tools/clipboard-forms.ts'
-
-export type TableFormat = 'table' | 'markdown' | 'csv'
-export const TABLE_FORMATS: readonly { format: TableFormat; label: string }[] = [
-  { format: 'table', label: 'Copy as table' },
-  { format: 'markdown', label: 'Copy as Markdown' },
-  { format: 'csv', label: 'Copy as CSV' },
-]
+import type { TableFormat } from './markdown-table.tsx'
 
 type TableContents = { head: string[]; rows: string[][] }
 

@@ -6,9 +6,15 @@ import { Button } from '../../../kit/ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../kit/ui/dropdown-menu.tsx'
 import { showError } from '../../../kit/ui/toast/index.ts'
 import { ToolbarTooltip } from '../../../kit/ui/toolbar-tooltip.tsx'
-import { copy, readTableContents, rowTexts, TABLE_FORMATS, type TableFormat } from './copy-table.ts'
 import { Dialog, DialogBody, DialogClose, DialogContent, DialogTitle } from '../../../kit/ui/dialog.tsx'
 import { Prose } from '../prose.tsx'
+
+export type TableFormat = 'table' | 'markdown' | 'csv'
+const TABLE_FORMATS: readonly { format: TableFormat; label: string }[] = [
+  { format: 'table', label: 'Copy as table' },
+  { format: 'markdown', label: 'Copy as Markdown' },
+  { format: 'csv', label: 'Copy as CSV' },
+]
 
 /** Whether a table is drawn in the dialog that shows it large. */
 const IsLargeContext = createContext(false)
@@ -57,8 +63,11 @@ export function MarkdownTable({ children }: { children?: ReactNode }) {
     const table = frame.current?.querySelector('table')
     const row = table?.rows[Number(chip.current?.dataset.row)]
     if (!table || !row || !chip.current) return
-    const { head } = readTableContents(table)
-    if (!(await tryCopy(format === 'table' || !head.length ? [rowTexts(row)] : [head, rowTexts(row)], format))) return
+    const isCopied = await tryCopy(format, ({ readTableContents, rowTexts }) => {
+      const { head } = readTableContents(table)
+      return format === 'table' || !head.length ? [rowTexts(row)] : [head, rowTexts(row)]
+    })
+    if (!isCopied || !chip.current) return
     clearTimeout(copied.current)
     chip.current.dataset.copied = ''
     copied.current = setTimeout(() => delete chip.current?.dataset.copied, COPIED_MS)
@@ -67,8 +76,11 @@ export function MarkdownTable({ children }: { children?: ReactNode }) {
   const copyWhole = async (format: TableFormat) => {
     const table = frame.current?.querySelector('table')
     if (!table) return
-    const { head, rows } = readTableContents(table)
-    if (await tryCopy(head.length ? [head, ...rows] : rows, format)) whole.trigger()
+    const isCopied = await tryCopy(format, ({ readTableContents }) => {
+      const { head, rows } = readTableContents(table)
+      return head.length ? [head, ...rows] : rows
+    })
+    if (isCopied) whole.trigger()
   }
 
   const WholeGlyph = whole.active ? Check : Copy
@@ -122,9 +134,10 @@ export function MarkdownTable({ children }: { children?: ReactNode }) {
   )
 }
 
-async function tryCopy(rows: string[][], format: TableFormat): Promise<boolean> {
+async function tryCopy(format: TableFormat, rowsIn: (copying: typeof import('./copy-table.ts')) => string[][]): Promise<boolean> {
   try {
-    await copy(rows, format)
+    const copying = await import('./copy-table.ts')
+    await copying.copy(rowsIn(copying), format)
     return true
   } catch (cause) {
     showError('Couldn’t copy the table', { cause })

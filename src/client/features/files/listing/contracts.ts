@@ -66,6 +66,8 @@ export type FileSystemProps = {
 
   /** The file that the host shows beside the listing. While there is one, a single click opens a folder. */
   openBesidePath?: string | null
+  /** Whether that file is a picture. Then a right click also shows what it selects, so that Delete means what the person sees. */
+  isPictureBeside?: boolean
   /** The row whose menu is open. */
   menuTargetPath?: string | null
   /** The folder that would receive the current drag. */

@@ -311,10 +311,8 @@ export class Listing {
     const isSelected = selectedPathsOf(this.#state.selection).includes(entry.path)
     // On a Mac, opening a row's context menu doesn't select the row.
     if (!isSelected && !osConventions().files.macSelection) {
-      const { isBesidePicture } = this
       this.selectAndPrefetchEntry(entry)
-      // Once the menu is closed, Delete must mean what the person sees.
-      if (isBesidePicture) this.chosen()
+      if (this.drawn.props.isPictureBeside) this.chosen()
     }
     this.drawn.props.onItemContextMenu?.(entry, event)
   }

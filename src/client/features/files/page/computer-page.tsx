@@ -6,6 +6,7 @@ import { isTypingTarget } from '../../../kit/tools/is-typing-target.ts'
 import { keptAtom } from '../../../common/base/kept-state.ts'
 import type { FileSystemProps, ListingColumn, ListingEntry, ListingHeader } from '../listing/contracts.ts'
 import { FileSystem } from '../listing/file-system.tsx'
+import { isPicture } from '../listing/listing.ts'
 import { showInFileManager } from '../../../common/files/trail/show-in-folder.ts'
 import { ContextMenu, ContextMenuTrigger } from '../../../kit/ui/context-menu.tsx'
 import { reasonForPerson } from '../actions/failures.ts'
@@ -109,6 +110,7 @@ export function ComputerPage(props: ComputerPageProps) {
         finding={folders.finding}
         hostPathOfItem={filesPage.hostPathOf}
         isLoading={folders.isLoading}
+        isPictureBeside={besideFile !== undefined && isPicture({ kind: 'file', name: nameOf(besideFile) })}
         items={folders.items}
         listColumns={listColumns}
         listColumnWidths={listColumnWidths}

@@ -4,7 +4,6 @@ import { joinedTexts } from '@tesselwick/workspace/lib/session-message/broken-of
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import type { TranscriptMessage, TranscriptPart } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { SourceDocumentPart, SourceUrlPart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { copyForms } from '../../../../kit/tools/clipboard-forms.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
 import { CopyButton } from '../../../../kit/ui/copy-button.tsx'
 import { IconButton } from '../../../../kit/ui/icon-button.tsx'
@@ -98,6 +97,7 @@ export function AssistantMessagesFooter({ chatId, isVisible = false, messages, o
 
 async function copyReply(messages: readonly TranscriptMessage[]): Promise<void> {
   const { formsOfMarkdown } = await import('../../../../common/markdown/copy/forms-of-markdown.ts')
+  const { copyForms } = await import('../../../../kit/tools/clipboard-forms.ts')
   await copyForms(await formsOfMarkdown(wordsOf(messages), { isReply: true }))
 }
 

@@ -1,11 +1,10 @@
 import { locateBrowser } from '@tesselwick/desktop/chromium/locate.ts'
-import { createTestHome, programOf, serveSite, startTestDesktop } from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import { programOf } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { bindGuest } from '../../guests/bind-guest.ts'
 import { guestBinders } from '../../guests/guest-binders.ts'
-import { createEntry } from '../../guests/guest-entry.ts'
 import { guests } from '../../guests/registry.ts'
+import { openGuestPage } from '../guest-security/guest-page.fixture.ts'
 import { createPageCaptures } from './page-captures.ts'
 import { openSiteCaptures } from './site-captures.ts'
 
@@ -28,17 +27,7 @@ const PAGE = `<title>Call</title><script>
 </script>`
 
 test('a call asks for permission, can be heard, paused and stopped, and the page cannot avoid any of this', async () => {
-  const home = await createTestHome()
-  const withDevices = await programOf(home, 'with-devices', `exec "${locateBrowser(undefined)}" --use-fake-device-for-media-stream "$@"`)
-  const desktop = await startTestDesktop(home, { browserPath: withDevices })
-  const site = await serveSite((_request, response) => response.end(PAGE))
-  onTestFinished(async () => {
-    await desktop.stop()
-    site.stop()
-    await home.remove()
-  })
-  const window = await desktop.windows.open({ bootValues: {} })
-  const store = openSiteCaptures(home.folder)
+  let store: ReturnType<typeof openSiteCaptures>
   const captures = createPageCaptures({
     store: () => store,
     systemRefusal: async () => null,
@@ -46,25 +35,16 @@ test('a call asks for permission, can be heard, paused and stopped, and the page
     changed() {},
     logger: silentLogger,
   })
-  captures.listenForPageCapture(desktop.capabilities.partitions!.open('pages'))
-  onTestFinished(guestBinders.from([(bound) => captures.watchGuest(bound)]).give())
-  const make = `(() => {
-    const { element } = createGuestElement({ id: 'page', partition: 'pages' })
-    element.style = 'display:block;width:300px;height:200px'
-    slot.append(element)
-  })()`
-  const [guest] = await Promise.all([desktop.capabilities.guests!.claim(window, 'page'), window.run(make)])
-  const entry = createEntry('tab')
-  entry.shown = true
-  bindGuest(entry, guest, silentLogger)
-  const finished = () =>
-    new Promise<void>((resolve) => {
-      const stop = guest.on('finished', () => {
-        stop()
-        resolve()
-      })
-    })
-  await Promise.all([finished(), guest.load(`http://localhost:${site.port}/`)])
+  const { guest, origin } = await openGuestPage(
+    'tab',
+    PAGE,
+    (pages, home) => {
+      store = openSiteCaptures(home.folder)
+      captures.listenForPageCapture(pages)
+      onTestFinished(guestBinders.from([(bound) => captures.watchGuest(bound)]).give())
+    },
+    (home) => programOf(home, 'with-devices', `exec "${locateBrowser(undefined)}" --use-fake-device-for-media-stream "$@"`),
+  )
   async function run(expression: string) {
     const asked = { expression, awaitPromise: true, replMode: true, returnByValue: true, userGesture: true }
     const { exceptionDetails, result } = (await guest.command('Runtime.evaluate', asked)) as {
@@ -73,6 +53,7 @@ test('a call asks for permission, can be heard, paused and stopped, and the page
     }
     return exceptionDetails ? `threw ${exceptionDetails.exception?.description?.split('\n')[0]}` : result.value
   }
+  await vi.waitFor(async () => expect(await run('document.title + document.readyState')).toBe('Callcomplete'))
   const shown = () => captures.list()[0]
   /** A click by the person. Input that the app sends to a page doesn't count. */
   const click = () => Object.assign(guests.get(guest.targetId)!, { userInputAt: Date.now() })
@@ -142,7 +123,7 @@ test('a call asks for permission, can be heard, paused and stopped, and the page
   // Asks for frames without an address too, and stops them.
   click()
   const inFrame = run('await open({ video: true }, fresh).then((stream) => (globalThis.seen = stream).getTracks().length)')
-  await vi.waitFor(() => expect(shown()).toMatchObject({ ask: { audio: false, video: true }, origin: `http://localhost:${site.port}` }))
+  await vi.waitFor(() => expect(shown()).toMatchObject({ ask: { audio: false, video: true }, origin }))
   await captures.answerAsk('tab', 'always')
   expect(await inFrame).toBe(1)
   expect(shown()).toMatchObject({ using: { video: true }, pausable: false, settings: { audio: 'ask', video: 'allow' } })

@@ -1,14 +1,22 @@
-import { createTestHome, heard, serveSite, startTestDesktop } from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import { createTestHome, heard, serveSite, startTestDesktop, type TestHome } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { onTestFinished } from 'vitest'
 import { bindGuest } from '../../guests/bind-guest.ts'
 import { createEntry } from '../../guests/guest-entry.ts'
 
-/** Shows a page from a site in a window, until the test ends. `prepare` sets what pages may do. */
-export async function openGuestPage(targetId: string, html: string, prepare: (pages: Partition) => unknown) {
+/**
+ * Shows a page from a site in a window, until the test ends. `prepare` sets what pages may do. `browserIn` gives a browser of its own, by its
+ * path.
+ */
+export async function openGuestPage(
+  targetId: string,
+  html: string,
+  prepare: (pages: Partition, home: TestHome) => unknown,
+  browserIn?: (home: TestHome) => Promise<string>,
+) {
   const home = await createTestHome()
-  const desktop = await startTestDesktop(home)
+  const desktop = await startTestDesktop(home, browserIn && { browserPath: await browserIn(home) })
   const site = await serveSite((_request, response) => response.setHeader('content-type', 'text/html; charset=utf-8').end(html))
   onTestFinished(async () => {
     await desktop.stop()
@@ -17,7 +25,7 @@ export async function openGuestPage(targetId: string, html: string, prepare: (pa
   })
   const window = await desktop.windows.open({ bootValues: {} })
   await heard(window, 'ready')
-  prepare(desktop.capabilities.partitions!.open('pages'))
+  prepare(desktop.capabilities.partitions!.open('pages'), home)
   const make = `(() => {
     const { element } = createGuestElement({ id: 'page', partition: 'pages' })
     element.style = 'display:block;width:300px;height:200px'
@@ -27,6 +35,7 @@ export async function openGuestPage(targetId: string, html: string, prepare: (pa
   const entry = createEntry(targetId)
   entry.shown = true
   bindGuest(entry, guest, silentLogger)
-  await guest.load(`http://localhost:${site.port}/`)
-  return { entry, guest, window }
+  const origin = `http://localhost:${site.port}`
+  await guest.load(`${origin}/`)
+  return { entry, guest, origin, window }
 }

@@ -262,8 +262,8 @@ export class Listing {
   get isBesideFile(): boolean {
     return Boolean(this.drawn.props.openBesidePath)
   }
-  /** Whether a picture is open beside the listing, and nothing else is selected. */
-  get isBesidePicture(): boolean {
+  /** Whether a file is open beside the listing, and what is selected is one picture. Left and Right then go through the pictures. */
+  get isOnPicture(): boolean {
     const { openBesidePath } = this.drawn.props
     if (!openBesidePath || selectedPathsOf(this.#state.selection).length > 1) return false
     return isPicture(this.lead ?? { kind: 'file', name: openBesidePath })

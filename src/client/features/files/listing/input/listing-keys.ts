@@ -58,7 +58,7 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
       moveTo(next)
       return true
     }
-    if (!extend && (direction === 'left' || direction === 'right') && listing.isBesidePicture) return showPicture(direction)
+    if (!extend && (direction === 'left' || direction === 'right') && listing.isOnPicture) return showPicture(direction)
     const to = listing.nav.current?.move(direction) ?? false
     if (typeof to === 'boolean') return to
     if (!extend || !to.order) moveTo(to.entry)

@@ -1143,18 +1143,20 @@ test('files that the person drags in the window arrive where the page takes them
   await window.run(`void (slot.style = 'position:relative;width:600px')`)
   await window.handFiles(7, files)
   await window.run('dragIntoGuests(7)')
-  const colors = async () => [await zone(), await inFrame('zone.className')]
-  for (const [y, x, lit] of [
-    [20, 20, ['Files', '']],
-    [120, 20, ['', 'Files']],
-    [20, 20, ['Files', '']],
-    [20, 700, ['', '']],
-  ] as const)
-    // As with a real drag, the position comes again and again.
-    await vi.waitFor(async () => {
+  // What the pointer tells the person, who lets go of nothing that isn't taken.
+  await window.run(`addEventListener('dragenter', ({ dataTransfer }) => setTimeout(() => (slot.title = dataTransfer.dropEffect)), true)`)
+  const seen = async () => [await zone(), await inFrame('zone.className'), await window.run('slot.title')]
+  /** As with a real drag, the position comes again and again until the page has lit up its place. */
+  const dragOver = (y: number, x: number, lit: readonly string[]) =>
+    vi.waitFor(async () => {
       await drag('dragEnter', y, x)
-      expect(await colors()).toEqual(lit)
-    }, 5000)
+      expect(await seen()).toEqual([...lit, 'copy'])
+    })
+  await dragOver(20, 20, ['Files', ''])
+  await dragOver(120, 20, ['', 'Files'])
+  await dragOver(20, 20, ['Files', ''])
+  await drag('dragEnter', 20, 700)
+  await vi.waitFor(async () => expect((await seen()).slice(0, 2)).toEqual(['', '']))
 
   for (const [y, read] of [
     [20, title],
@@ -1167,13 +1169,15 @@ test('files that the person drags in the window arrive where the page takes them
     await vi.waitFor(async () => expect(await read()).toBe('one.txt:one,two.txt:two'))
   }
   // In an enlarged page, they arrive where the pointer is, too.
-  await window.run(`document.querySelector('[data-guest]').setZoom(1.5)`)
-  await vi.waitFor(async () => expect(await valueOf(guest, 'devicePixelRatio')).toBe(1.5))
+  const zoom = (by: number) => window.run(`document.querySelector('[data-guest]').setZoom(${by})`)
+  // The browser keeps it for the site.
+  onTestFinished(async () => void (await zoom(1)))
+  await zoom(1.5)
   await inFrame(`document.title = 'Nothing'`)
-  await drag('dragEnter', 195)
+  await dragOver(195, 20, ['', 'Files'])
   await drag('drop', 195)
   await vi.waitFor(async () => expect(await inFrame('document.title')).toBe('one.txt:one,two.txt:two'))
-  await window.run(`document.querySelector('[data-guest]').setZoom(1)`)
+  await zoom(1)
   await vi.waitFor(async () => expect(await valueOf(guest, 'devicePixelRatio')).toBe(1))
 
   // The drag is over, and what the page says by itself brings no files.

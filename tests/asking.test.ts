@@ -138,9 +138,12 @@ test('comments name the places where their text is when they are sent, also in f
 
   write('conf.ini', `[more]\nenabled: no\n\n[new]\nenabled: no\n\n${entries}`)
   provider.answer('Both are done.')
-  await window.getByRole('button', { name: 'Add 2 comments to new chat' }).click()
-  // The small window only opens while this is typed.
-  await window.keyboard.type('Today, please')
+  // The first letters come before the code of the small window, and the others while it opens.
+  await window.getByRole('button', { name: 'Add 2 comments to new chat' }).evaluate((button: HTMLElement) => {
+    button.click()
+    for (const key of 'Today') button.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, cancelable: true, key }))
+  })
+  await window.keyboard.type(', please')
   await expect.poll(() => small(window).locator('[data-keyboard-home="1"]').textContent()).toBe('Today, please')
   await window.keyboard.press('Enter')
   await small(window).getByText('Both are done.').waitFor()

@@ -1,5 +1,5 @@
 import { getDefaultStore } from 'jotai'
-import { focusComposerWhenDrawn, holdUntilFocused } from '../../kit/keyboard-focus/keyboard-hold.ts'
+import { focusComposerWhenDrawn, holdForComposer } from '../../kit/keyboard-focus/keyboard-hold.ts'
 import { composeGroupsAtom } from '../tabs/compose-state.ts'
 
 /**
@@ -14,6 +14,6 @@ export function focusComposerAtEnd(group?: string): void {
     selection?.selectAllChildren(words)
     selection?.collapseToEnd()
   }
-  holdUntilFocused()
+  holdForComposer()
   focusComposerWhenDrawn({ onFocused, ...(isSmall && { screen: `[data-compose-window="${group}"]` }) })
 }

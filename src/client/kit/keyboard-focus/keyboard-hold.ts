@@ -25,11 +25,10 @@ const DRAW_WAIT_FRAMES = 60
 const TEXT_WAIT_FRAMES = 180
 
 /**
- * Captures what the person types until a composer has the focus, and inserts it there. For a composer that takes a while to appear. Returns
- * a function that ends it.
+ * Captures what the person types until `focusComposerWhenDrawn` has focused the composer that they have opened, and inserts it there. No other
+ * text gets it, such as the file that the message is about. Returns a function that ends it.
  */
-export const holdForComposer = (): (() => void) =>
-  holdTyping({ isFor: (field) => field.closest(COMPOSER) !== null, isPatient: true, withinMs: LETTERS_WAIT_MS })
+export const holdForComposer = (): (() => void) => holdTyping({ isFor: () => false, isPatient: true })
 
 /** The same for a dialog that the person has just opened, and that takes the focus into a text field. */
 export const holdForDialog = (): (() => void) =>

@@ -91,6 +91,45 @@ test('a table of a Word file is copied with tabs between its cells, each in its 
   expect(await copied(page)).toBe(long)
 })
 
+test('at every zoom, a selection that is released beside the page of a Word file ends in the line at that height', async () => {
+  const { open, page } = await openDocuments()
+  await open('docx', await wordFile(Array.from({ length: 20 }, (_, index) => wordParagraph(`Line ${index + 1}.`)).join('')))
+  await page.getByText('Page 1 of 1').waitFor()
+  const pane = (await page.locator('.docx-editor__scroll-container').boundingBox())!
+  const middleOf = async (line: number) => {
+    const box = await page.locator('.layout-run').getByText(`Line ${line}.`, { exact: true }).boundingBox()
+    return { x: box!.x + box!.width / 2, y: box!.y + box!.height / 2 }
+  }
+  /** The lines of which the whole number is selected. */
+  const selectedTo = async (x: number, y: number) => {
+    const from = await middleOf(4)
+    await page.mouse.click(from.x, from.y)
+    await page.mouse.down()
+    await page.mouse.move(x, y, { steps: 4 })
+    await page.mouse.up()
+    return page.evaluate(() =>
+      String(getSelection())
+        .match(/\d+(?=\.)/g)
+        ?.join(' '),
+    )
+  }
+  for (const zoom of ['50%', '100%', '150%']) {
+    await page.getByRole('button', { name: /Zoom level/ }).click()
+    await page.getByRole('menuitemradio', { name: zoom, exact: true }).click()
+    const selected = async () => {
+      const { y } = await middleOf(9)
+      return {
+        above: await selectedTo(pane.x + 20, pane.y + 4),
+        left: await selectedTo(pane.x + 20, y),
+        right: await selectedTo(pane.x + pane.width - 20, y),
+        scrollbar: await selectedTo(pane.x + pane.width - 2, y),
+      }
+    }
+    const [toLeft, toRight] = ['4 5 6 7 8', '4 5 6 7 8 9']
+    await expect.poll(selected).toEqual({ above: '1 2 3', left: toLeft, right: toRight, scrollbar: toRight })
+  }
+})
+
 test('in an enlarged window, too, the next version of a Word file opens at the same place', async () => {
   const { open, page } = await openDocuments()
   await page.evaluate(() => (document.body.style.zoom = '2'))

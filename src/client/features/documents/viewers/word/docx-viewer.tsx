@@ -83,8 +83,15 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
   const contentZoom = Math.min(useFitWidth({ container: scroller, pageWidth: contentWidth }), MIN_WHOLE_PAGE_ZOOM)
   const isContentFit = chosenZoom === undefined && contentZoom > pageZoom
   const zoom = chosenZoom ?? Math.max(pageZoom, contentZoom)
+  const [drawnZoom, setDrawnZoom] = useState(1)
   useEffect(() => {
-    if (pageCount) editor.current?.setZoom(zoom)
+    if (!pageCount) return undefined
+    // A frame after drawing pages, the component scrolls the text back to where it was. Another zoom before that would lead elsewhere.
+    const frame = requestAnimationFrame(() => {
+      editor.current?.setZoom(zoom)
+      setDrawnZoom(zoom)
+    })
+    return () => cancelAnimationFrame(frame)
   }, [pageCount, zoom])
   usePageText(host, () => editor.current?.getEditorRef()?.getView())
   useReadPlace({ numberAttribute: 'data-page-number', place, scroller, zoom })
@@ -149,9 +156,9 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
           style={
             {
               '--cards-width': `${cardsWidth}px`,
-              '--pages-width': `${pageWidth * zoom + GUTTER}px`,
-              '--pages-zoom': zoom,
-              '--seen-width': `${(isContentFit ? contentWidth : pageWidth) * zoom + GUTTER}px`,
+              '--pages-width': `${pageWidth * drawnZoom + GUTTER}px`,
+              '--pages-zoom': drawnZoom,
+              '--seen-width': `${(isContentFit ? contentWidth : pageWidth) * drawnZoom + GUTTER}px`,
             } as CSSProperties
           }
         >

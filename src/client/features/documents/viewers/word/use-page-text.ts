@@ -69,6 +69,13 @@ export function usePageText(host: HTMLElement | null, viewOf: () => EditorView |
       event.preventDefault()
       getSelection()?.setBaseAndExtent(first, 0, last, last.childNodes.length)
     }
+    // The component adds a page's header after the text, so what is selected from a line up to the header would be all below that line.
+    const putHeadersFirst = new MutationObserver(() => {
+      for (const header of host.querySelectorAll('.layout-page-content + .layout-page-header'))
+        header.previousElementSibling?.before(header)
+    })
+    putHeadersFirst.observe(host, { childList: true, subtree: true })
+    signal.addEventListener('abort', () => putHeadersFirst.disconnect())
     document.addEventListener('selectionchange', note, { signal })
     document.addEventListener('copy', copy, { signal })
     host.addEventListener('mousedown', selectParagraph, { capture: true, signal })

@@ -2,21 +2,23 @@ import { expect, test, vi } from 'vitest'
 import type { HeldKey } from '../../page/guest-news.ts'
 import type { OwnWindow } from '../app-window.ts'
 import type { HeldGuest } from './held-guest.ts'
-import { addGuest, answerChord, noteChord } from './keyboard.ts'
+import { addGuest, answerChord, noteChord, takeKey } from './keyboard.ts'
+
+const keyDown = (key: string, at: number): HeldKey => ({
+  at,
+  isDown: true,
+  key,
+  code: '',
+  keyCode: 0,
+  modifiers: 0,
+  location: 0,
+  isRepeat: false,
+})
+const answers = (value: unknown) => ({ result: { value } })
 
 test('what follows a shortcut waits for its answer, also if the page tells of it only after it has handled the key', async () => {
   const pressed: string[] = []
-  const kept = ['Tab', 'a'].map((key, at): HeldKey => ({
-    at,
-    isDown: true,
-    key,
-    code: '',
-    keyCode: 0,
-    modifiers: 0,
-    location: 0,
-    isRepeat: false,
-  }))
-  const answers = (value: unknown) => ({ result: { value } })
+  const kept = ['Tab', 'a'].map(keyDown)
   const window = {
     lastTyped: () => 0,
     noteTyping() {},
@@ -48,4 +50,37 @@ test('what follows a shortcut waits for its answer, also if the page tells of it
   expect(pressed).toEqual(['Tab'])
   await answerChord(window, async () => {}, Date.now())
   await vi.waitFor(() => expect(pressed).toEqual(['Tab', 'a']))
+})
+
+test('a page gets its keys again only after each that it has told of, also if it told of one at the last moment', async () => {
+  const done: string[] = []
+  const next = [keyDown('b', 1)]
+  const window = {
+    noteTyping() {},
+    session: {
+      async send(method: string, { key = '' }) {
+        if (method === 'Input.dispatchKeyEvent') done.push(key)
+        return answers({ keys: [], guest: 'one' })
+      },
+    },
+  } as unknown as OwnWindow
+  const session = {
+    on() {},
+    async send(_method: string, { expression = '' }) {
+      if (expression.includes('.free(')) done.push('free')
+      // All keys have been passed on, and the page is about to get its own again.
+      if (expression.endsWith('.refocus(false)')) for (const key of next.splice(0)) takeKey(one, window, { isCaretNeeded: false, key })
+      return answers(true)
+    },
+  }
+  const one = {
+    id: 'one',
+    targetId: 'page',
+    session,
+    parts: new Map([['page', { session, worlds: new Map([[1, 'page']]) }]]),
+  } as unknown as HeldGuest
+  addGuest(one, window)
+  takeKey(one, window, { isCaretNeeded: false, key: keyDown('a', 0) })
+  await vi.waitFor(() => expect(done).toContain('free'))
+  expect(done).toEqual(['a', 'b', 'free'])
 })

@@ -290,7 +290,9 @@ async function refocus(one: HeldGuest, isForKey: boolean) {
 }
 
 /** Returns whether the guest that has the keyboard has kept no further key meanwhile. */
-async function freeGuests({ holding, lastAt }: Keyboard, theirs: HeldGuest | undefined): Promise<boolean> {
+async function freeGuests({ holding, kept, lastAt }: Keyboard, theirs: HeldGuest | undefined): Promise<boolean> {
+  // The page has told of a key since the last ones were passed on. Whatever it gets directly would be written before that.
+  if (kept.length) return false
   for (const one of holding) if (one !== theirs) void inFrames(one, 'free(Infinity)')
   const isAsked = theirs !== undefined && holding.has(theirs)
   holding.clear()

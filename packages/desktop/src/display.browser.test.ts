@@ -11,6 +11,7 @@ import {
   type TestHome,
 } from './testing/start-test-desktop.ts'
 import type { Desktop } from './types/desktop.ts'
+import type { Guest } from './types/guests.ts'
 import type { AppWindow } from './types/windows.ts'
 
 let display: Awaited<ReturnType<typeof startDisplay>>
@@ -42,6 +43,26 @@ async function clickPage(window: AppWindow, x: number, y: number) {
   const [left, top] = await cornerOf(window)
   display.xdo('mousemove', String(left + x), String(top + y), 'click', '1')
   await wait(100)
+}
+/** Opens a guest whose field is clicked at 60, 125. */
+async function openGuest(window: AppWindow, address: string) {
+  const make = `(() => {
+    const { element } = createGuestElement({ id: 'one', partition: 'test' })
+    element.style = 'position:absolute;left:0;top:100px;width:600px;height:300px'
+    slot.append(element)
+  })()`
+  const [guest] = await Promise.all([desktop.capabilities.guests!.claim(window, 'one'), window.run(make)])
+  await guest.load(address)
+  // The guest accepts clicks once it has been drawn.
+  await vi.waitFor(async () => {
+    await clickPage(window, 60, 125)
+    expect(await valueOf(guest, 'document.activeElement.id')).toBe('field')
+  })
+  return guest
+}
+async function valueOf(guest: Guest, expression: string) {
+  const { result } = (await guest.command('Runtime.evaluate', { expression })) as { result: { value: unknown } }
+  return result.value
 }
 
 test('a window that the person closes can be kept open until the work in it is done', async () => {
@@ -104,29 +125,17 @@ test('what the person types after a shortcut arrives whole and in its order, how
 test('the person can type in a guest, and the browser’s shortcuts reach the app instead of closing its window', async () => {
   const site = await serveSite((_request, response) => response.end(FIELD))
   const window = await openWindow(desktop, { bounds })
-  const make = `(() => {
-    const { element } = createGuestElement({ id: 'one', partition: 'test' })
-    element.style = 'position:absolute;left:0;top:100px;width:600px;height:300px'
-    slot.append(element)
-  })()`
-  const [guest] = await Promise.all([desktop.capabilities.guests!.claim(window, 'one'), window.run(make)])
+  const guest = await openGuest(window, site.address)
   const chords: string[] = []
   guest.on('chord', ({ chord }) => chords.push(chord))
-  await guest.load(site.address)
-  const valueOf = async (expression: string) => (await guest.command('Runtime.evaluate', { expression })) as object
-  // The guest accepts clicks once it has been drawn.
-  await vi.waitFor(async () => {
-    await clickPage(window, 60, 125)
-    expect(await valueOf('document.activeElement.id')).toMatchObject({ result: { value: 'field' } })
-  })
   display.xdo('type', '--delay', '20', 'hello')
-  await vi.waitFor(async () => expect(await valueOf('field.value')).toMatchObject({ result: { value: 'hello' } }))
+  await vi.waitFor(async () => expect(await valueOf(guest, 'field.value')).toBe('hello'))
   // Keys pressed right after a click go to the same place, however busy the window is.
   await clickPage(window, 60, 10)
   await window.run('void setTimeout(() => { for (const end = Date.now() + 600; Date.now() < end;); })')
   const [left, top] = await cornerOf(window)
   display.xdo('mousemove', String(left + 60), String(top + 125), 'click', '1', 'key', 'End', 'type', '--delay', '20', ' you')
-  await vi.waitFor(async () => expect(await valueOf('field.value')).toMatchObject({ result: { value: 'hello you' } }))
+  await vi.waitFor(async () => expect(await valueOf(guest, 'field.value')).toBe('hello you'))
   expect(desktop.windows.inFront()).toBe(window)
   for (const key of ['ctrl+t', 'ctrl+n', 'ctrl+w']) display.xdo('key', key)
   await vi.waitFor(() => expect(chords).toEqual(['Control+t', 'Control+n', 'Control+w']))
@@ -134,16 +143,35 @@ test('the person can type in a guest, and the browser’s shortcuts reach the ap
   // What is typed after a shortcut keeps its order, although this process does nothing else until all of it is typed.
   const text = ', we sail at ten and come back by six, if the wind is with us'
   display.xdo('key', 'ctrl+t', 'type', '--delay', '130', text)
-  await vi.waitFor(async () => expect(await valueOf('field.value')).toMatchObject({ result: { value: `hello you${text}` } }))
+  await vi.waitFor(async () => expect(await valueOf(guest, 'field.value')).toBe(`hello you${text}`))
   site.stop()
 })
 
-test('the browser’s keys belong to the page in a guest, then to the app, and never load the window anew', async () => {
-  // The first page uses one of them, and lets the window hear of none.
+test('the browser’s keys belong to the page in a guest, then to the app', async () => {
+  // The page uses one of them, and lets the window hear of none.
   const script = `onkeydown = (event) => { event.stopPropagation(); if (event.key === 'F3') event.preventDefault(); keys += event.key }`
   const site = await serveSite((_request, response) =>
     response.end(`<body>${FIELD}<script>let keys = ''; document.body.${script}</script>`),
   )
+  const window = await openWindow(desktop, { bounds })
+  desktop.capabilities.guests!.setChords(['Control+t'], ['F3', 'F12', 'Control+F4'])
+  const guest = await openGuest(window, site.address)
+  const chords: string[] = []
+  guest.on('chord', ({ chord }) => chords.push(chord))
+  for (const key of ['F3', 'F12', 'ctrl+F4', 'ctrl+t']) display.xdo('key', key)
+  await vi.waitFor(() => expect(chords).toEqual(['F12', 'Control+F4', 'Control+t']))
+  await vi.waitFor(async () => expect(await valueOf(guest, 'keys')).toBe('F3F12ControlF4Control'))
+  site.stop()
+})
+
+// The browser's own question, which the app answers, gives the keyboard back a moment later. People don't click elsewhere that fast, but a test
+// does. So each place has a window of its own.
+test.each([
+  ['a page', 'CONTROLLEDFRAME'],
+  ['a page that can’t be reached', 'CONTROLLEDFRAME'],
+  ['the window’s own page', 'INPUT'],
+])('F5 in %s never loads the window anew', async (place, element) => {
+  const site = await serveSite((_request, response) => response.end(FIELD))
   const window = await openWindow(desktop, { bounds })
   let loads = 0
   let refused = 0
@@ -154,39 +182,15 @@ test('the browser’s keys belong to the page in a guest, then to the app, and n
   window.on('reloadRefused', () => {
     refused++
   })
-  desktop.capabilities.guests!.setChords(['Control+t'], ['F3', 'F12', 'Control+F4'])
-  const make = `(() => {
-    const { element } = createGuestElement({ id: 'two', partition: 'test' })
-    element.style = 'position:absolute;left:0;top:100px;width:600px;height:300px'
-    slot.append(element)
-  })()`
-  const [guest] = await Promise.all([desktop.capabilities.guests!.claim(window, 'two'), window.run(make)])
-  const chords: string[] = []
-  guest.on('chord', ({ chord }) => chords.push(chord))
-  await guest.load(site.address)
+  const guest = await openGuest(window, site.address)
+  // An error page runs no scripts that could hear of the key.
+  if (place.includes('reached')) await guest.load('http://127.0.0.1:9/').catch(() => {})
   await vi.waitFor(async () => {
-    await clickPage(window, 60, 125)
-    expect(await guest.command('Runtime.evaluate', { expression: 'document.activeElement.id' })).toMatchObject({
-      result: { value: 'field' },
-    })
+    await clickPage(window, 60, element === 'INPUT' ? 10 : 125)
+    expect(await window.run('document.activeElement.tagName')).toBe(element)
   })
-  for (const key of ['F3', 'F12', 'ctrl+F4', 'ctrl+t']) display.xdo('key', key)
-  await vi.waitFor(() => expect(chords).toEqual(['F12', 'Control+F4', 'Control+t']))
-  await vi.waitFor(async () =>
-    expect(await guest.command('Runtime.evaluate', { expression: 'keys' })).toMatchObject({ result: { value: 'F3F12ControlF4Control' } }),
-  )
-  // The app has to answer the last key first.
-  await wait(500)
   display.xdo('key', 'F5')
   await vi.waitFor(() => expect(refused).toBe(1))
-  // An error page runs no scripts that could hear of the key.
-  await guest.load('http://127.0.0.1:9/').catch(() => {})
-  await clickPage(window, 60, 125)
-  display.xdo('key', 'F5')
-  await vi.waitFor(() => expect(refused).toBe(2))
-  await clickPage(window, 60, 10)
-  display.xdo('key', 'F5')
-  await vi.waitFor(() => expect(refused).toBe(3))
   expect(loads).toBe(0)
   await window.run('void setTimeout(() => location.reload())')
   await vi.waitFor(() => expect(loads).toBe(1))

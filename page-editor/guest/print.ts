@@ -5,20 +5,26 @@ export type PrintAnswer = { pressedAt: number } | { id: number; isAllowed: boole
 type PrintChannel = { send(print: PagePrint): void; onMessage(listener: (answer: unknown) => void): void }
 
 /** Runs in every frame of a page, in the same JavaScript world as the page's scripts. */
-export const printScript = (): string => printByPress.toString()
+export const printScript = (): string => `(channel) => (${printByPress.toString()})(channel, '${crypto.randomUUID()}')`
 
 /**
  * Lets the page open the print dialog once for each press of the person's. Right after the press it opens at once, since many pages change
  * their content for the printer and then change it back. Otherwise the app is asked. The page may change any global, so nothing here uses
- * globals once its scripts run. It is sent to the page as text, so it may use nothing from outside itself.
+ * globals once its scripts run. It is sent to the page as text, so it may use nothing from outside itself. `taking` is the name of an event
+ * by which a frame takes over from the page that opened its window.
  */
-function printByPress(channel: PrintChannel) {
+function printByPress(channel: PrintChannel, taking: string) {
+  type Print = () => void
+  type Taking = CustomEvent<(own: Print) => Print>
   const { apply } = Reflect
   /* oxlint-disable typescript/unbound-method -- Each is called for its own object. */
   const { toString } = Function.prototype
-  const { includes, startsWith, toLowerCase } = String.prototype
+  const { includes, toLowerCase } = String.prototype
+  const { addEventListener: listen } = EventTarget.prototype
   const { execCommand } = Document.prototype
   const openDocument = Document.prototype.open as (...given: unknown[]) => unknown
+  const { MutationObserver: Observer } = globalThis
+  const { observe } = Observer.prototype
   /* oxlint-enable typescript/unbound-method */
   const openWindow = globalThis.open
   const { now } = Date
@@ -40,12 +46,9 @@ function printByPress(channel: PrintChannel) {
     print?.()
   })
 
-  const guard = (target: Window) => {
-    // oxlint-disable-next-line typescript/unbound-method -- It is called for its own window.
-    const own = target.print
-    // The page that opened this window may have done it already.
-    if (!apply(includes, apply(toString, own, []), ['[native code]'])) return
-    target.print = function print() {
+  const byPress =
+    (own: Print, target: Window): Print =>
+    () => {
       const isAnswer = now() - pressedAt < AT_ONCE_MS
       pressedAt = -Infinity
       if (isAnswer) {
@@ -56,16 +59,35 @@ function printByPress(channel: PrintChannel) {
       waiting[++lastId] = () => apply(own, target, [])
       channel.send({ kind: 'asks', id: lastId })
     }
+  // oxlint-disable-next-line typescript/unbound-method -- It is called for its own window.
+  const printOf = (target: Window): Print => target.print
+  const isGuarded = (target: Window) => !apply(includes, apply(toString, printOf(target), []), ['[native code]'])
+  const guard = (target: Window) => {
+    const own = printOf(target)
+    let decide = byPress(own, target)
+    target.print = function print() {
+      decide()
+    }
+    // `document.open` removes the listeners of the window, but not these.
+    apply(listen, target.performance, [taking, ({ detail }: Taking) => void (decide = detail(own))])
   }
-  /** Until a window that the page opens has loaded something, no script of the app runs there. */
+  /** Until a window that the page opens has loaded something, no script of the app runs there or in its frames. */
   const guardOpened = (opened: Window | null) => {
     try {
-      if (opened && opened.top === opened && apply(startsWith, opened.location.href, ['about:blank'])) guard(opened)
+      if (!opened || isGuarded(opened)) return
+      guard(opened)
+      const guardFrames = () => {
+        for (let at = 0; at < opened.length; at++) guardOpened(opened[at])
+      }
+      apply(observe, new Observer(guardFrames), [opened.document, { childList: true, subtree: true }])
+      // An empty frame loads as soon as it is added, and its opener can use it before the observer is told.
+      apply(listen, opened.document, ['load', guardFrames, true])
     } catch {
       // The window already shows another site.
     }
   }
-  guard(window)
+  if (isGuarded(window)) performance.dispatchEvent(new CustomEvent(taking, { detail: (own: Print) => byPress(own, window) }))
+  else guard(window)
   const printByScript = window.print
   Document.prototype.execCommand = function (this: Document, command: string, ...more: unknown[]) {
     const name = `${command}`

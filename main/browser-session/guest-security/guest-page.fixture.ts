@@ -7,7 +7,7 @@ import { createEntry } from '../../guests/guest-entry.ts'
 
 /**
  * Shows a page from a site in a window, until the test ends. `prepare` sets what pages may do. `browserIn` gives a browser of its own, by its
- * path.
+ * path. `show` shows a window that the page opens, by its request.
  */
 export async function openGuestPage(
   targetId: string,
@@ -26,16 +26,20 @@ export async function openGuestPage(
   const window = await desktop.windows.open({ bootValues: {} })
   await heard(window, 'ready')
   prepare(desktop.capabilities.partitions!.open('pages'), home)
-  const make = `(() => {
-    const { element } = createGuestElement({ id: 'page', partition: 'pages' })
-    element.style = 'display:block;width:300px;height:200px'
-    slot.append(element)
-  })()`
-  const [guest] = await Promise.all([desktop.capabilities.guests!.claim(window, 'page'), window.run(make)])
-  const entry = createEntry(targetId)
-  entry.shown = true
-  bindGuest(entry, guest, silentLogger)
+  const show = async (targetId: string, opened?: string) => {
+    const make = `(() => {
+      const { element } = createGuestElement(${JSON.stringify({ id: targetId, partition: 'pages', opened })})
+      element.style = 'display:block;width:300px;height:200px'
+      slot.append(element)
+    })()`
+    const [guest] = await Promise.all([desktop.capabilities.guests!.claim(window, targetId), window.run(make)])
+    const entry = createEntry(targetId)
+    entry.shown = true
+    bindGuest(entry, guest, silentLogger)
+    return { entry, guest }
+  }
+  const { entry, guest } = await show(targetId)
   const origin = `http://localhost:${site.port}`
   await guest.load(`${origin}/`)
-  return { entry, guest, origin, window }
+  return { entry, guest, origin, show, window }
 }

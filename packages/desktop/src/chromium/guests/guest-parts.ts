@@ -25,7 +25,8 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
   const hasFrames = (kind: string) => kind === 'page' || kind === 'iframe'
 
   function watch(session: Session, told: { targetId: string; kind: string; address: string; parent?: GuestPart }): GuestPart {
-    const part: GuestPart = { ...told, session, worlds: new Map(), frames: new Map([[told.targetId, undefined]]) }
+    const frames = new Map<string, string | undefined>([[told.targetId, undefined]])
+    const part: GuestPart = { ...told, session, worlds: new Map(), allWorlds: new Map(), frames }
     one.parts.set(told.targetId, part)
     const frameId = told.parent && told.targetId
     session.onAny((event, params) => {
@@ -51,13 +52,16 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
   }
 
   function watchFrames(part: GuestPart) {
-    const { session, worlds, frames } = part
+    const { session, worlds, allWorlds, frames } = part
     session.on('Runtime.executionContextCreated', ({ context }) => {
       const { frameId } = context.auxData as { frameId?: string }
+      if (frameId) allWorlds.set(context.id, frameId)
       if (context.name === OWN_WORLD && frameId) worlds.set(context.id, frameId)
     })
-    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => void worlds.delete(executionContextId))
-    session.on('Runtime.executionContextsCleared', () => worlds.clear())
+    for (const known of [worlds, allWorlds]) {
+      session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => void known.delete(executionContextId))
+      session.on('Runtime.executionContextsCleared', () => known.clear())
+    }
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => void frames.set(frameId, parentFrameId))
     session.on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && void frames.delete(frameId))
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {

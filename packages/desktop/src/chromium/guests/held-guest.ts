@@ -43,6 +43,8 @@ export type GuestPart = {
   readonly parent?: GuestPart
   /** The frames of this part, by the id of the JavaScript world in which our script watches them. */
   readonly worlds: Map<number, string>
+  /** The same for all JavaScript worlds, such as those of the page's own scripts. */
+  readonly allWorlds: Map<number, string>
   /** The parent of each of its frames. */
   readonly frames: Map<string, string | undefined>
 }

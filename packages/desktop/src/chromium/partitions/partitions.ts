@@ -18,7 +18,7 @@ import type { LocalFiles } from './local-files.ts'
 import { createPermissions, type GuestPermissions } from './permissions.ts'
 import { createGuestRequests, type GuestRequests } from './requests.ts'
 import { followDocuments, type RuledGuest } from './ruled-guest.ts'
-import { createScript, followWorlds, type HeldScript } from './scripts.ts'
+import { createScript, type HeldScript } from './scripts.ts'
 import { createStored } from './stored.ts'
 
 type PartitionsOptions = {
@@ -175,7 +175,6 @@ function createPartition(name: string, options: PartitionsOptions & { begin: () 
       guests.get(one)?.follow(part)
       identify(part)
       if (!hasPage(part)) return
-      followWorlds(part)
       for (const script of scripts) script.addTo(one, part)
     },
     async permits(one, ask) {

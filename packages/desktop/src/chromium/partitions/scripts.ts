@@ -22,7 +22,8 @@ function openChannel(name: string, devices: string, run: (channel: object) => vo
   const detail = Object.getOwnPropertyDescriptor(CustomEvent.prototype, 'detail')?.get
   if (!report || !detail) return
   const { apply } = Reflect
-  const { CustomEvent: OwnEvent, dispatchEvent: dispatch } = globalThis
+  // `document.open` removes the listeners of the window, but not these.
+  const { CustomEvent: OwnEvent, dispatchEvent: dispatch, performance: hub } = globalThis
   const { parse, stringify } = JSON
   const { keys, setPrototypeOf } = Object
   const { isArray } = Array
@@ -35,40 +36,19 @@ function openChannel(name: string, devices: string, run: (channel: object) => vo
     return copy
   }
   let listener: ((value: unknown) => void) | undefined
-  addEventListener(name, (event) => listener?.(parse(apply(detail, event, []) as string)), true)
+  hub.addEventListener(name, (event) => listener?.(parse(apply(detail, event, []) as string)))
   run({
     send: (value: unknown) => report(stringify(bare(value ?? null))),
     onMessage(next: (value: unknown) => void) {
       listener = next
     },
-    onDevices: (next: (stream: unknown) => void) => addEventListener(devices, (event) => next(apply(detail, event, [])), true),
-    tellDevices: (stream: unknown) => apply(dispatch, globalThis, [new OwnEvent(devices, { __proto__: null, detail: stream } as object)]),
+    onDevices: (next: (stream: unknown) => void) => hub.addEventListener(devices, (event) => next(apply(detail, event, []))),
+    tellDevices: (stream: unknown) => apply(dispatch, hub, [new OwnEvent(devices, { __proto__: null, detail: stream } as object)]),
   })
 }
 const secretName = () => `t${randomBytes(12).toString('hex')}`
 /** The event by which scripts in the page's own world tell each other about devices. */
 const DEVICES = secretName()
-
-/** Maps each JavaScript world to its frame, and each frame to its isolated world. */
-type Worlds = { frames: Map<number, string>; own: Map<string, number> }
-
-const worlds = new WeakMap<GuestPart, Worlds>()
-/** Call this for each part as soon as it starts. */
-export function followWorlds(part: GuestPart) {
-  const known: Worlds = { frames: new Map(), own: new Map() }
-  worlds.set(part, known)
-  part.session.on('Runtime.executionContextCreated', ({ context }) => {
-    const { frameId } = context.auxData as { frameId?: string }
-    if (!frameId) return
-    known.frames.set(context.id, frameId)
-    if (context.name === OWN_WORLD) known.own.set(frameId, context.id)
-  })
-  part.session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => void known.frames.delete(executionContextId))
-  part.session.on('Runtime.executionContextsCleared', () => {
-    known.frames.clear()
-    known.own.clear()
-  })
-}
 
 /** Creates a script that runs in the given guests. */
 export function createScript({ source, world = 'own' }: GuestScript, guests: Iterable<RuledGuest>, removed: () => void): HeldScript {
@@ -83,7 +63,7 @@ export function createScript({ source, world = 'own' }: GuestScript, guests: Ite
       const { session } = part
       session.on('Runtime.bindingCalled', ({ name: called, payload, executionContextId }) => {
         if (called !== name || isRemoved) return
-        const id = worlds.get(part)?.frames.get(executionContextId) ?? part.targetId
+        const id = part.allWorlds.get(executionContextId) ?? part.targetId
         const message = { guest: one.guest, frame: { id, isMain: id === one.targetId }, value: JSON.parse(payload) as unknown }
         for (const listener of Array.from(listeners)) listener(message)
       })
@@ -103,9 +83,9 @@ export function createScript({ source, world = 'own' }: GuestScript, guests: Ite
       send(guest, value, frame) {
         const one = Array.from(guests).find((each) => each.guest === guest)
         // The browser copies the message from one world to the other, so that no script of the page can intercept it.
-        const expression = `dispatchEvent(new CustomEvent(${JSON.stringify(name)}, { detail: ${JSON.stringify(JSON.stringify(value ?? null))} }))`
+        const expression = `performance.dispatchEvent(new CustomEvent(${JSON.stringify(name)}, { detail: ${JSON.stringify(JSON.stringify(value ?? null))} }))`
         for (const part of one?.parts.values() ?? [])
-          for (const [id, contextId] of worlds.get(part)?.own ?? [])
+          for (const [contextId, id] of part.worlds)
             if (!frame || frame.id === id) part.session.tell('Runtime.evaluate', { expression, contextId })
       },
       remove() {

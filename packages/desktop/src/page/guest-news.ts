@@ -3,7 +3,7 @@ import type { GuestMenu } from '../types/guests.ts'
 /** The event of the window's page through which its guest elements reach the main process. */
 export const GUEST_NEWS = 'tesselwick-guest'
 
-/** How a console line begins with which our script in a page reports a chord. The secret follows, then the time and the chord. */
+/** How a console line begins with which our script in a page reports a chord. The secret follows, then a `PressedChord` as JSON. */
 export const CHORD_LINE = 'tesselwick-chord '
 
 /**
@@ -63,6 +63,8 @@ export type GuestPageNews =
  * back after Back. `sent` means that a form is being sent with all that was entered.
  */
 export type EntryNews = { kind: 'entry'; way: 'typed' | 'chosen' | 'scripted' | 'restored' | 'sent' }
+/** A chord that the person pressed in a page, which told of it `at` that time. `key` is missing if the app has pressed it again. */
+export type PressedChord = { at: number; chord: string; key?: HeldKey }
 export type PageMenu = Omit<GuestMenu, 'document' | 'frame'>
 /** A key of the person's that a page has kept, to be pressed again where it belongs. */
 export type HeldKey = {

@@ -158,10 +158,10 @@ export function watchKeys(
     return placed === undefined || chords.includes(typed) ? typed : [...held, placed].join('+')
   }
 
-  function answer(chord: string) {
+  function answer(chord: string, event: KeyboardEvent) {
     const at = Date.now()
     // Use the console, since nobody receives `tell` while another site's page is about to replace this one.
-    console.debug(`${chordLine}${at} ${chord}`)
+    console.debug(`${chordLine}${JSON.stringify({ at, chord, key: isSentByApp(event) ? undefined : heldKey(event) })}`)
     keys.hold()
     tell({ kind: 'chord', at })
   }
@@ -170,7 +170,7 @@ export function watchKeys(
     const afterPage = (now: Event) => {
       if (now !== event || now.defaultPrevented || !(now.cancelBubble || now.currentTarget === window)) return
       now.preventDefault()
-      answer(chord)
+      answer(chord, event)
     }
     for (const each of event.composedPath()) each.addEventListener('keydown', afterPage, { once: true })
   }
@@ -196,7 +196,7 @@ export function watchKeys(
     if (!isAnswered && !isStray && (!isKept || event.keyCode === 229)) return isUnused ? answerUnused(event, chord) : undefined
     event.preventDefault()
     event.stopImmediatePropagation()
-    if (isAnswered) return answer(chord)
+    if (isAnswered) return answer(chord, event)
     const key = heldKey(event)
     lastKeptAt = key.at
     areLettersKept ||= key.isDown && !/^(?:Alt|AltGraph|Control|Meta|Shift)$/.test(key.key)

@@ -8,8 +8,8 @@ export type WindowKeys = {
   /** Whether a chord has to wait, because letters pressed before it are still kept. */
   waits(event: KeyboardEvent): boolean
   isHolding(): boolean
-  /** Keeps the person's keys until `take` finds none. Tells in which guest they are, if any. */
-  hold(): { guest?: string | undefined }
+  /** Keeps the person's keys until `take` finds none. Tells which are kept already, and in which guest the person is, if any. */
+  hold(): { guest?: string | undefined; kept?: HeldKey[] }
   /**
    * Prepares for an agent's act in a guest. A key needs the keyboard there. A press doesn't, but the page may take it, now or later, and the
    * main process is told. Returns false if an input method is writing, and nothing was done. `isLate` only spares a word that has begun.
@@ -63,6 +63,7 @@ function createWindowKeys(): WindowKeys {
   const tell = (news: ElementNews) => void dispatchEvent(new CustomEvent(GUEST_NEWS, { detail: JSON.stringify(news) }))
   const guestIn = (element: Element | null) => (element instanceof HTMLElement ? element.dataset.guest : undefined)
   const enter = (next: typeof state) => {
+    if (state === 'free') before = document.activeElement
     state = next
     since = performance.now()
   }
@@ -155,18 +156,14 @@ function createWindowKeys(): WindowKeys {
   }
 
   return {
-    awaitAnswer() {
-      if (state === 'free') before = document.activeElement
-      enter('awaiting')
-    },
+    awaitAnswer: () => enter('awaiting'),
     isHolding,
     // Kept letters that were handed over may still be on their way back.
     waits: (event) =>
       isHolding() && !isSentByApp(event) && (state === 'released' || kept.some(({ isDown, key }) => isDown && !isModifier(key))),
     hold() {
-      if (state === 'free') before = document.activeElement
       enter('held')
-      return { guest: guestIn(theirs) }
+      return { guest: guestIn(theirs), kept }
     },
     lend(id, act, isLate) {
       if (isComposing || (!isLate && performance.now() - composedAt < METHOD_PAUSE_MS)) return false

@@ -6,12 +6,13 @@ import type { HeldKey } from '../../page/guest-news.ts'
  */
 export function dueKeys(kept: readonly HeldKey[]): { now: HeldKey[]; later: HeldKey[] } {
   const keys = kept.toSorted((one, other) => one.at - other.at)
-  const turn = keys.findIndex(
-    (each) => each.isDown && textOf(each) === undefined && !/^(?:Alt|AltGraph|Control|Meta|Shift)$/.test(each.key),
-  )
+  const turn = keys.findIndex((each) => isPress(each) && textOf(each) === undefined)
   const count = turn < 0 ? keys.length : turn + 1
   return { now: keys.slice(0, count), later: keys.slice(count) }
 }
+
+/** Whether it is more than a modifier. */
+export const isPress = ({ isDown, key }: HeldKey): boolean => isDown && !/^(?:Alt|AltGraph|Control|Meta|Shift)$/.test(key)
 
 /** What a key types, except Enter, which may also press something. */
 export const textOf = ({ isDown, key, modifiers }: HeldKey): string | undefined =>

@@ -4,7 +4,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import type { Protocol } from 'devtools-protocol'
 import { GUEST_ADDRESS } from '../../page/guest-address.ts'
-import { CHORD_LINE, type DragNews, type ElementNews } from '../../page/guest-news.ts'
+import { CHORD_LINE, type DragNews, type ElementNews, type PressedChord } from '../../page/guest-news.ts'
 import type { Guest, GuestEvents, Guests } from '../../types/guests.ts'
 import type { PageEnd } from '../../types/health.ts'
 import type { FreshPage, OwnWindow } from '../app-window.ts'
@@ -109,13 +109,13 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
 
   function hearChord(one: HeldGuest | undefined, line: string) {
     if (!one?.window || !line.startsWith(chordLine)) return
-    const [at, chord] = line.slice(chordLine.length).split(' ')
+    const { at, chord, key } = JSON.parse(line.slice(chordLine.length)) as PressedChord
     const answer = async () => {
       const held: Promise<unknown>[] = []
       one.news.publish('chord', { chord, hold: (work) => void held.push(work) })
       await Promise.allSettled(held)
     }
-    void answerChord(one.window, answer, Number(at))
+    void answerChord(one.window, answer, { at, key })
   }
 
   function arrive(one: HeldGuest, known: { window: OwnWindow; id: string; partition: string }) {

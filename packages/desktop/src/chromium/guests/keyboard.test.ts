@@ -48,7 +48,7 @@ test('what follows a shortcut waits for its answer, also if the page tells of it
   addGuest(one, window)
   await answerChord(window, async () => {})
   expect(pressed).toEqual(['Tab'])
-  await answerChord(window, async () => {}, Date.now())
+  await answerChord(window, async () => {}, { at: Date.now() })
   await vi.waitFor(() => expect(pressed).toEqual(['Tab', 'a']))
 })
 
@@ -83,4 +83,27 @@ test('a page gets its keys again only after each that it has told of, also if it
   takeKey(one, window, { isCaretNeeded: false, key: keyDown('a', 0) })
   await vi.waitFor(() => expect(done).toContain('free'))
   expect(done).toEqual(['a', 'b', 'free'])
+})
+
+test('a shortcut in a page doesn’t overtake letters that still wait for the answer to an earlier one', async () => {
+  const done: string[] = []
+  const kept = [keyDown('a', 1), keyDown('c', 3)]
+  const window = {
+    noteTyping() {},
+    session: {
+      async send(method: string, { expression = '', key = '' }) {
+        if (method === 'Input.dispatchKeyEvent') done.push(key)
+        return answers(expression.includes('.take(') ? { keys: kept.splice(0) } : { kept })
+      },
+    },
+  } as unknown as OwnWindow
+  const earlier = Promise.withResolvers<void>()
+  const answered = answerChord(window, () => earlier.promise)
+  const key = { ...keyDown('t', 2), modifiers: 2 }
+  await answerChord(window, async () => void done.push('answer'), { at: Date.now(), key })
+  expect(done).toEqual([])
+  earlier.resolve()
+  await answered
+  expect(done.slice(0, 2)).toEqual(['a', 't'])
+  expect(done).not.toContain('answer')
 })

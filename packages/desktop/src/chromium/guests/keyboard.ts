@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { settledWithin, withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
-import { SENT_BY_APP, type HeldKey } from '../../page/guest-news.ts'
+import { SENT_BY_APP, type HeldKey, type PressedChord } from '../../page/guest-news.ts'
 import type { GuestKeys } from '../../page/watch-keys.ts'
 import type { WindowKeys } from '../../page/window-keys.ts'
 import { OWN_WORLD, runExpression, type OwnWindow } from '../app-window.ts'
-import { dueKeys, textOf } from './due-keys.ts'
+import { dueKeys, isPress, textOf } from './due-keys.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
 
 /** After a pause this long, the person is unlikely to press the next key at once. */
@@ -195,22 +195,31 @@ export function noteChord(one: HeldGuest, window: OwnWindow, at: number) {
   keyboard.pressed = setTimeout(giveUp, CHORD_TOLD_WITHIN_MS).unref()
 }
 
-/** Answers a chord of the person's, pressed in a guest if `at` says when. What they type after it goes to what the app opens by it. */
-export async function answerChord(window: OwnWindow, answer: () => Promise<void>, at = 0): Promise<void> {
+/** Answers a chord of the person's, which may have been `pressed` in a guest. What they type after it goes to what the app opens by it. */
+export async function answerChord(
+  window: OwnWindow,
+  answer: () => Promise<void>,
+  pressed?: Pick<PressedChord, 'at' | 'key'>,
+): Promise<void> {
   const keyboard = keyboardOf(window)
-  keyboard.answeredAt = Math.max(keyboard.answeredAt, at)
+  keyboard.answeredAt = Math.max(keyboard.answeredAt, pressed?.at ?? 0)
   clearTimeout(keyboard.pressed)
   keyboard.pressed = undefined
   keyboard.chords += 1
   // Any of the guests may get the keyboard by the chord, and with it keys that the person types before the kept ones arrive.
   for (const one of keyboard.guests) if (!keyboard.agents.has(one)) void holdGuest(one, keyboard)
   // Each chord waits for the same answer, so they are answered in the order in which they were pressed.
-  const { guest } = await inWindow(window, 'hold')
-  // The caller reports errors of the answer.
-  await settledWithin(answer(), CHORD_WITHIN_MS)
-  await inWindow(window, 'moved')
-  const from = guestOf(keyboard, guest)
-  if (from) await settle(from)
+  const { guest, kept = [] } = await inWindow(window, 'hold')
+  const key = pressed?.key
+  // What was typed before the chord may still wait for the answer to an earlier one. It comes first, and the chord is pressed again after it.
+  if (key && [...keyboard.kept, ...kept].some((each) => each.at < key.at && isPress(each))) keyboard.kept.push(key)
+  else {
+    // The caller reports errors of the answer.
+    await settledWithin(answer(), CHORD_WITHIN_MS)
+    await inWindow(window, 'moved')
+    const from = guestOf(keyboard, guest)
+    if (from) await settle(from)
+  }
   keyboard.chords -= 1
   await passOnKeys(window)
 }

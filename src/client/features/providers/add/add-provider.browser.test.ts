@@ -10,8 +10,12 @@ type Scene = typeof globalThis & {
 const added = (page: Page) => page.evaluate(() => (globalThis as Scene).added)
 async function choose(page: Page, name: string) {
   await page.getByRole('combobox', { name: 'Provider' }).click()
+  // The list opens in the next frame, and then takes the focus.
+  await page.locator('[data-slot=select-content]:focus-within').waitFor()
   // By keyboard, since an arrow for scrolling can lie over the option.
   await page.getByRole('option', { name, exact: true }).press('Enter')
+  // While it fades out, its options could still be chosen, and the next press would open it again above what the test clicks.
+  await page.getByRole('listbox').waitFor({ state: 'hidden' })
 }
 
 /** A new chat offers other ways besides a key. */

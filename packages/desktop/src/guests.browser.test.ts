@@ -1169,9 +1169,11 @@ test('files that the person drags in the window arrive where the page takes them
     await vi.waitFor(async () => expect(await read()).toBe('one.txt:one,two.txt:two'))
   }
   // In an enlarged page, they arrive where the pointer is, too.
-  const zoom = async (by: number) => void (await window.run(`document.querySelector('[data-guest]').setZoom(${by})`))
+  const zoom = (by: number) => window.run(`document.querySelector('[data-guest]').setZoom(${by})`)
   // The browser keeps it for the site.
-  onTestFinished(() => zoom(1))
+  onTestFinished(async () => {
+    await zoom(1)
+  })
   await zoom(1.5)
   await inFrame(`document.title = 'Nothing'`)
   await dragOver(195, 20, ['', 'Files'])

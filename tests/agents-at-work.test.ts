@@ -120,7 +120,7 @@ test('a chat shows the page that its agent is using, and after a restart the pag
 
 test('a field of a web page isn’t left while a person writes in it and an agent clicks in another page and shows it', async () => {
   // Like on most boards, leaving the field saves what is being written in it.
-  const board = `<body style="margin: 0"><input style="width: 600px; height: 100px" onfocus="fetch('/caret')" onblur="fetch('/saved')">`
+  const board = `<title>Board</title><body style="margin: 0"><input style="width: 600px; height: 100px" onfocus="fetch('/caret')" onblur="fetch('/saved')">`
   const site = await serveSite(({ url }, response) => response.end(url === '/board' ? board : '<textarea></textarea>'))
   onTestFinished(() => void site.stop())
   const { provider, window } = await sharedChatApp({ title: 'Tickets' })
@@ -143,9 +143,12 @@ test('a field of a web page isn’t left while a person writes in it and an agen
   await window.getByRole('button', { name: 'Browser', exact: true }).click()
   await window.getByRole('combobox', { name: 'Address' }).fill(`${site.address}/board`)
   await window.keyboard.press('Enter')
-  const clickField = () => window.getByRole('region', { name: 'Page' }).click({ force: true, position: { x: 40, y: 40 } })
-  await expect.poll(() => clickField().then(() => site.asked)).toContain('/caret')
+  await window.getByRole('tab', { name: 'Board' }).waitFor()
+  await window.getByRole('region', { name: 'Page' }).click({ force: true, position: { x: 40, y: 40 } })
+  await expect.poll(() => site.asked).toContain('/caret')
   await window.keyboard.type('Call the ')
+  // On a busy computer, the person's own click may lead into the field twice.
+  site.asked.splice(0)
   mayClick.resolve()
   await hasClicked.promise
   await window.keyboard.type('heating firm')

@@ -172,8 +172,9 @@ test('a page that was open when the app was killed has its fields filled as they
   const written = [REPLY, '<p><strong>Ask Ben</strong></p>', '2026-05-05', 'Yours, Cleo', 'Call Dag']
   await expect.poll(() => shown).toEqual(written)
   await pause(window)
-  shown = undefined
   const next = await killAndRestart(app)
+  // Until now, the page of the killed app may have told it.
+  shown = undefined
   await expect.poll(() => shown, { timeout: 20_000 }).toEqual(written)
   expect(await next.getByText(NOTE).count()).toBe(0)
   await pause(next)

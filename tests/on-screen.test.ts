@@ -167,7 +167,8 @@ test('files that are dropped on a folder as it opens by itself get there', async
   for (let step = 1; step <= 10; step++)
     await pointer('mousemove', Math.round(x + ((toX - x) * step) / 10), Math.round(y + ((toY - y) * step) / 10), 'sleep', 0.03)
   await row('sea.txt').waitFor({ state: 'detached' })
-  await pointer('mouseup', 1)
+  // No hand is faster once it sees the folder open.
+  await pointer('sleep', 0.3, 'mouseup', 1)
   await expect.poll(() => readdirSync(path.join(folder, 'Beach'))).toEqual(['sea.txt'])
 })
 

@@ -4,6 +4,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { keptEdits } from './app/kept-edits.ts'
 import { newDesk, restartShared, sharedApp } from './app/shared-app.ts'
 
 type Element = { id: string; type: string; x: number; y: number }
@@ -102,8 +103,8 @@ test('a drawing survives a killed app, and a damaged file is never overwritten',
   const { app, elements, file, window } = await openDrawing(JSON.stringify({ elements: [box('a', 0)] }))
   const drawn = () => elements().filter(({ type }) => type === 'diamond').length
   await draw(window, 700, 200)
-  // The edit is kept by now, but isn't in the file yet.
-  await window.waitForTimeout(100)
+  // By then, it may also be in the file.
+  await expect.poll(async () => readFileSync(file, 'utf8') + (await keptEdits(window, file))).toContain('diamond')
   process.kill(app.pid, 'SIGKILL')
   const next = await restartShared()
   await canvas(next.window).waitFor()

@@ -5,6 +5,7 @@ import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { say } from './app/chat-app.ts'
+import { keptEdits } from './app/kept-edits.ts'
 import { newDesk, restartShared, sharedApp, sharedChatApp } from './app/shared-app.ts'
 
 const editor = (window: Page) => window.locator('[data-app-tab-active]').locator('.cm-content, .ProseMirror').first()
@@ -182,12 +183,13 @@ test.each([
   await expect.poll(onDisk).toBe('here: one\n')
 
   await typeOn(window, ' two')
-  // The edit is kept by now, but isn't in the file yet.
-  await window.waitForTimeout(300)
+  // By then, it may also be in the file.
+  await expect.poll(async () => onDisk() + (await keptEdits(window, file))).toContain('two')
   process.kill(app.pid, 'SIGKILL')
   const next = await restartShared()
   if (onDisk() === 'here: one\n') await next.window.getByRole('button', { name: 'Put back' }).click()
   await expect.poll(onDisk).toBe('here: one two\n')
+  await next.window.getByText('here: one two').waitFor()
 
   rmSync(file)
   await typeOn(next.window, ' three')

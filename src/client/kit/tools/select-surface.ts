@@ -1,9 +1,15 @@
+import type { KeyboardEvent } from 'react'
+import { letterOf } from '../../../shared/accelerators.ts'
+import { commandKeyHeld } from '../../../shared/os-conventions.ts'
+import { isTypingTarget } from './is-typing-target.ts'
+
 /**
- * Selects everything in the focused surface, if it is marked `data-select-surface`, including what isn't rendered yet. Returns whether
- * there was such a surface. The browser itself would select the whole window.
+ * Lets Ctrl+A select everything in the surface that listens with it, including what isn't rendered yet. The browser itself would select the
+ * whole window. The Edit menu presses the same key.
  */
-export function selectSurface(): boolean {
-  const surface = document.activeElement?.closest('[data-select-surface]')
-  if (surface) getSelection()?.selectAllChildren(surface)
-  return Boolean(surface)
+export function selectSurface(event: KeyboardEvent): void {
+  const isSelectAll = commandKeyHeld(event) && letterOf(event) === 'a' && !event.shiftKey && !event.altKey
+  if (!isSelectAll || event.defaultPrevented || isTypingTarget(event.target)) return
+  event.preventDefault()
+  getSelection()?.selectAllChildren(event.currentTarget)
 }

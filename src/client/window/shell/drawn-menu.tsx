@@ -14,7 +14,6 @@ import {
 } from '../../kit/ui/dropdown-menu.tsx'
 import { toSentenceCase } from '../../common/base/menu-words.ts'
 import { pressCommandKey } from '../../kit/tools/press-command-key.ts'
-import { selectSurface } from '../../kit/tools/select-surface.ts'
 import { pressUndoKey } from '../../kit/undo/undo-keys.ts'
 import { rpcClient } from '../../common/base/rpc/client.ts'
 import { isIdleCommand } from '../commands/idle-commands.ts'
@@ -130,5 +129,5 @@ const Rows = ({ isIdle, onPick, rows }: RowsProps) =>
 /** Applies an editing command to the focused element, like the system's own menu. */
 async function performEdit(action: EditAction): Promise<void> {
   if (action === 'undo' || action === 'redo') pressUndoKey(action)
-  else if (action !== 'selectAll' || !(pressCommandKey('a') || selectSurface())) await rpcClient.window.edit.call({ action })
+  else if (action !== 'selectAll' || !pressCommandKey('a')) await rpcClient.window.edit.call({ action })
 }

@@ -13,6 +13,7 @@ import {
   type Ref,
 } from 'react'
 import { cn } from '../../../../kit/tools/cn.ts'
+import { selectSurface } from '../../../../kit/tools/select-surface.ts'
 import { TranscriptScrollContext } from '../../../../kit/tools/transcript-scroll.ts'
 import { Button } from '../../../../kit/ui/button.tsx'
 import { Spinner } from '../../../../kit/ui/spinner.tsx'
@@ -124,8 +125,8 @@ export function MessageScrollerViewport({ className, ref, ...props }: ComponentP
   return (
     <div
       aria-label="Messages"
-      data-select-surface=""
       data-slot="message-scroller-viewport"
+      onKeyDown={selectSurface}
       role="region"
       tabIndex={-1}
       {...props}

@@ -1,18 +1,15 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useContext, useEffect, useEffectEvent, useRef } from 'react'
-import { commandKeyHeld } from '../../../../../shared/os-conventions.ts'
 import { chatListOptions } from '../../../../common/chats/chat-list-options.ts'
 import { HostPathsContext, useLiveChat } from '../../../../common/files/use-host-paths.ts'
 import { formsOfRange } from '../../../../common/markdown/copy/selected-forms.ts'
 import { copyForms, escapedHtml } from '../../../../kit/tools/clipboard-forms.ts'
 import { isTypingTarget } from '../../../../kit/tools/is-typing-target.ts'
-import { selectSurface } from '../../../../kit/tools/select-surface.ts'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { useScrollOwner } from '../message-scroller/index.ts'
 import { registerPrintedChat, type PrintedChat } from '../printed-chats.ts'
 import { formsOfParts, selectedParts, selectedTurns, textOfParts, type SelectedTurns } from './selected-turns.ts'
 import type { PlacedTurn } from './transcript-layout.ts'
-import { letterOf } from '../../../../../shared/accelerators.ts'
 
 type WholeCopiesProps = {
   hasOlder: boolean
@@ -101,17 +98,11 @@ export function WholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesProps):
 
   useEffect(() => {
     const { viewport } = owner.elements()
-    const onKeyDown = (event: KeyboardEvent) => {
-      const isSelectAll = commandKeyHeld(event) && letterOf(event) === 'a' && !event.shiftKey && !event.altKey
-      if (isSelectAll && !isTypingTarget(event.target) && selectSurface()) event.preventDefault()
-    }
     const unregister = viewport && registerPrintedChat(viewport, () => read())
     viewport?.addEventListener('copy', copy)
-    viewport?.addEventListener('keydown', onKeyDown)
     return () => {
       unregister?.()
       viewport?.removeEventListener('copy', copy)
-      viewport?.removeEventListener('keydown', onKeyDown)
     }
   }, [owner])
 }

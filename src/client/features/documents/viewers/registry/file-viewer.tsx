@@ -3,6 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState, type ReactNode } fro
 import { createPortal } from 'react-dom'
 import { fileVersionIn } from '../../../../../shared/app-files.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
+import { selectSurface } from '../../../../kit/tools/select-surface.ts'
 import { FileLoading } from '../../../../common/pictures/file-loading.tsx'
 import { FilePreviewFallback } from '../states/file-fallback.tsx'
 import { HeldFile } from '../states/held-file.tsx'
@@ -73,7 +74,13 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
   const markMerged = useMarkMerged(file.url, mark)
   return (
     <UpdatedNoteContext value={markMerged}>
-      <div className={cn('relative min-h-0 min-w-0', className)} data-find-surface="" inert={silent} ref={frameRef}>
+      <div
+        className={cn('relative min-h-0 min-w-0', className)}
+        data-find-surface=""
+        inert={silent}
+        onKeyDown={selectSurface}
+        ref={frameRef}
+      >
         {shownPage ? (
           shownPage.view
         ) : (

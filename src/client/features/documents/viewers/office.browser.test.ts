@@ -2,7 +2,15 @@ import type { Locator, Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { copied } from '../../../../../tests/browser/copied.ts'
 import { sharedScene, type SceneOptions } from '../../../../../tests/browser/open-scene.ts'
+import type { captureTabView, restoreTabView } from '../../../common/tabs/places/tab-view.ts'
 import { packageOf, presentation, WORD_PAGE_BREAK, wordFile, wordParagraph, workbook } from './office-file.fixture.ts'
+
+type SeenPage = { at: number; width: number }
+type PlacesWindow = {
+  captureTabView: typeof captureTabView
+  openDocument: (shown?: object) => void
+  restoreTabView: typeof restoreTabView
+}
 
 async function openDocuments(options?: SceneOptions, scene = 'Documents') {
   const page = await sharedScene(import.meta.url, scene, options)
@@ -146,6 +154,109 @@ test('in an enlarged window, too, the next version of a Word file opens at the s
   const { y } = (await page.locator('.docx-editor__scroll-container').boundingBox())!
   await expect.poll(async () => Math.abs((await leaf.boundingBox())!.y - y) < 4).toBe(true)
 })
+
+test('a Word file that was left on a page opens there again after a restart', async () => {
+  const { open, page } = await openDocuments()
+  const file = await letter(30)
+  await open('docx', file)
+  await page.getByText('Page 1 of 30').waitFor()
+  await page.locator('[data-page-number="3"]').evaluate((leaf) => leaf.scrollIntoView())
+  await page.getByText('Page 3 of 30').waitFor()
+  const view = await page.evaluate(() => {
+    const { captureTabView, openDocument } = window as unknown as PlacesWindow
+    const left = captureTabView(document.body)!
+    openDocument()
+    return left
+  })
+  await expect.poll(() => page.locator('.docx-editor__scroll-container').count()).toBe(0)
+  await page.evaluate(
+    async ([url, { scrolls }]) => {
+      const { openDocument, restoreTabView } = window as unknown as PlacesWindow
+      openDocument({ kind: 'docx', url })
+      // The component has something to scroll before it has any pages.
+      while (!document.querySelector('.docx-editor__scroll-container')) await new Promise(requestAnimationFrame)
+      await new Promise<void>((resolve) => void restoreTabView(document.body, { focus: null, scrolls }, resolve))
+    },
+    [file, view] as const,
+  )
+  await page.getByText('Page 3 of 30').waitFor()
+})
+
+/** Notes in each frame which page of a Word file is at the top, with how far it is scrolled as a fraction of its height, and how wide it is. */
+async function watchPages(page: Page) {
+  await page.evaluate(() => {
+    const seen: SeenPage[] = []
+    const look = () => {
+      const scroller = document.querySelector('.docx-editor__scroll-container:not([inert] *)')
+      // The version before may still be on top.
+      if (document.querySelector('[inert] [data-page-number]') || !scroller?.checkVisibility({ visibilityProperty: true })) return
+      const { top } = scroller.getBoundingClientRect()
+      for (const leaf of scroller.querySelectorAll('[data-page-number]')) {
+        const { bottom, height, top: from, width } = leaf.getBoundingClientRect()
+        if (bottom > top) return void seen.push({ at: Number(leaf.getAttribute('data-page-number')) + (top - from) / height, width })
+      }
+    }
+    // This gets another size in each frame, and its observer is called once everything in the frame has its place.
+    const frame = document.body.appendChild(document.createElement('i'))
+    frame.style.cssText = 'position: fixed; height: 1px'
+    new ResizeObserver(look).observe(frame)
+    const next = () => {
+      frame.style.width = frame.style.width === '1px' ? '2px' : '1px'
+      requestAnimationFrame(next)
+    }
+    next()
+    Object.assign(window, { seen })
+  })
+  const seen = () => page.evaluate(() => (window as unknown as { seen: SeenPage[] }).seen)
+  return { seen, widthNow: async () => (await seen()).at(-1)?.width ?? 0 }
+}
+
+const changedLetter = (pages: number) => {
+  const change = '<w:p><w:ins w:id="1" w:author="Ada" w:date="2026-01-02T10:00:00Z"><w:r><w:t>quickly</w:t></w:r></w:ins></w:p>'
+  return wordFile(change + Array.from({ length: pages }, (_, index) => wordParagraph(`This is leaf ${index + 1}.`)).join(WORD_PAGE_BREAK))
+}
+
+test('a Word file with cards is seen only once it fits', async () => {
+  const { open, page } = await openDocuments({ size: { width: 1300, height: 640 } })
+  const { seen, widthNow } = await watchPages(page)
+  await open('docx', await changedLetter(3))
+  // At full size, it would be 816 pixels wide.
+  await expect.poll(widthNow).toBeGreaterThan(850)
+  expect(new Set((await seen()).map(({ width }) => Math.round(width))).size).toBe(1)
+})
+
+test.each([6, 30])(
+  'while a Word file of %i pages is zoomed, gets another width and changes, no other place in it is seen',
+  async (count) => {
+    const { open, page } = await openDocuments({ size: { width: 1300, height: 640 } })
+    await open('docx', await changedLetter(count))
+    const read = count - 2
+    const leaf = page.locator(`[data-page-number="${read}"]`)
+    await page.getByText(`Page 1 of ${count}`).waitFor()
+    await leaf.evaluate((element) => {
+      element.scrollIntoView()
+      element.closest('.docx-editor__scroll-container')?.scrollBy(0, 300)
+    })
+    await page.getByText(`Page ${read} of ${count}`).waitFor()
+    const { seen, widthNow } = await watchPages(page)
+    await expect.poll(widthNow).toBeGreaterThan(0)
+    const before = await widthNow()
+    await page.getByRole('button', { name: 'Zoom in' }).click()
+    await expect.poll(widthNow).toBeGreaterThan(before + 20)
+    await page.getByRole('button', { name: /Zoom level/ }).click()
+    await page.getByRole('menuitemradio', { name: 'Fit to width' }).click()
+    await expect.poll(widthNow).toBe(before)
+    await page.setViewportSize({ width: 1100, height: 640 })
+    await expect.poll(widthNow).toBeLessThan(before - 100)
+    await open('docx', await changedLetter(count + 1))
+    await page.getByText(`Page ${read} of ${count + 1}`).waitFor()
+    // Until then, the version before is on top.
+    await expect.poll(() => page.locator('[inert] [data-page-number]').count()).toBe(0)
+    await leaf.waitFor()
+    const places = (await seen()).map(({ at }) => at)
+    expect(Math.max(...places) - Math.min(...places)).toBeLessThan(0.01)
+  },
+)
 
 test.each(['docx', 'pptx'])(
   'the place that is read in a %s file stays at the top while its zoom and the width of its pane change',

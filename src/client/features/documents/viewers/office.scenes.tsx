@@ -1,6 +1,7 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { atom, getDefaultStore, useAtomValue } from 'jotai'
 import { useEffect } from 'react'
+import { captureTabView, restoreTabView } from '../../../common/tabs/places/tab-view.ts'
 import { toast, Toaster } from '../../../kit/ui/toast/index.ts'
 import { IWorkViewer } from './iwork/iwork-viewer.tsx'
 import { PptxViewer } from './slides/pptx-viewer.tsx'
@@ -14,7 +15,12 @@ type Shown = { kind: keyof typeof VIEWERS; url: string }
 
 const queries = new QueryClient()
 const shownAtom = atom<Shown>()
-Object.assign(window, { openDocument: (shown: Shown) => getDefaultStore().set(shownAtom, shown), toast })
+Object.assign(window, {
+  captureTabView,
+  openDocument: (shown?: Shown) => getDefaultStore().set(shownAtom, shown),
+  restoreTabView,
+  toast,
+})
 
 /** A field and toasts of the app, next to any open document. */
 export const BesideDocuments = () => (

@@ -24,11 +24,17 @@ export function useHeldView({ drawn, holdRef, rootRef }: HeldView): void {
     if (!root || !layer) return undefined
     let held = showLeftView(root, layer)
     let settling: ReturnType<typeof setTimeout> | undefined
+    const drawnPages = () => Array.from(root.querySelectorAll(drawn!)).filter((element) => !layer.contains(element))
     const changes = new MutationObserver(() => {
-      if (!Array.from(root.querySelectorAll(drawn!)).some((element) => !layer.contains(element))) return
+      if (!drawnPages().length) return
       changes.disconnect()
-      settling = setTimeout(release, SETTLES_MS)
+      settling = setTimeout(settle, SETTLES_MS)
     })
+    const settle = () => {
+      // A viewer may hide its pages until they are fitted.
+      if (drawnPages().some((element) => element.checkVisibility({ visibilityProperty: true }))) release()
+      else settling = setTimeout(settle, SETTLES_MS / 10)
+    }
     const stop = () => {
       clearTimeout(limit)
       clearTimeout(settling)

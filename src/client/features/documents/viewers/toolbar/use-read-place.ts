@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffectEvent, useLayoutEffect, useState } from 'react'
 import { useCommentPlaces } from '../comments/comment-selection-context.ts'
 import { pageNumberIn } from '../comments/locate-in-markup.ts'
 import { useKeptReading, type KeptReading } from '../../../../common/tabs/places/left-place.ts'
@@ -52,7 +52,8 @@ export function useReadPlace({ drawPage, numberAttribute, place, scroller, zoom 
     if (scroller && page !== undefined) void goTo({ at: { page, part: 0 }, drawPage, numberAttribute, scroller })
   }
   useCommentPlaces(isBack ? { show } : {})
-  useEffect(() => {
+  // Before the next frame, so that no other place is seen.
+  useLayoutEffect(() => {
     if (!scroller) return undefined
     const left = new AbortController()
     const note = () => {

@@ -1,7 +1,7 @@
 import { canRenderFont, setGoogleFontsEnabled } from '@eigenpal/docx-editor-core'
 import { DocxEditor, type DocxEditorRef } from '@eigenpal/docx-editor-react'
 import '@eigenpal/docx-editor-react/styles.css'
-import { useCallback, useContext, useEffect, useRef, useState, type CSSProperties } from 'react'
+import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState, type CSSProperties } from 'react'
 import type { Node } from 'prosemirror-model'
 import { readOfficePackage } from '../../../../common/files/archive-member-edits.ts'
 import { useFindHighlights } from '../../../../kit/find/find-highlights.ts'
@@ -26,6 +26,11 @@ setGoogleFontsEnabled(false)
 
 /** A page that would be smaller than this is hard to read, so its empty margins may be out of view. */
 const MIN_WHOLE_PAGE_ZOOM = 0.75
+/**
+ * After each drawing, the component scrolls the text back to where it was, and once more a frame later. It draws the pages, and again once their
+ * zoom is known. Until that is over, the pages are hidden and can't be scrolled, because the place would be lost.
+ */
+const HIDDEN_FRAMES = 2
 /** The component's column of cards for comments and tracked changes, with its gap. Its width doesn't change with the zoom. */
 const CARDS = '.docx-unified-sidebar'
 const CARDS_WIDTH = 352
@@ -83,18 +88,16 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
   const contentZoom = Math.min(useFitWidth({ container: scroller, pageWidth: contentWidth }), MIN_WHOLE_PAGE_ZOOM)
   const isContentFit = chosenZoom === undefined && contentZoom > pageZoom
   const zoom = chosenZoom ?? Math.max(pageZoom, contentZoom)
-  const [drawnZoom, setDrawnZoom] = useState(1)
+  useLayoutEffect(() => editor.current?.setZoom(zoom), [zoom])
+  const [framesFitted, setFramesFitted] = useState(0)
+  const isFitted = framesFitted >= HIDDEN_FRAMES
   useEffect(() => {
-    if (!pageCount) return undefined
-    // A frame after drawing pages, the component scrolls the text back to where it was. Another zoom before that would lead elsewhere.
-    const frame = requestAnimationFrame(() => {
-      editor.current?.setZoom(zoom)
-      setDrawnZoom(zoom)
-    })
+    if (!pageCount || isFitted) return undefined
+    const frame = requestAnimationFrame(() => setFramesFitted(framesFitted + 1))
     return () => cancelAnimationFrame(frame)
-  }, [pageCount, zoom])
+  }, [framesFitted, isFitted, pageCount])
   usePageText(host, () => editor.current?.getEditorRef()?.getView())
-  useReadPlace({ numberAttribute: 'data-page-number', place, scroller, zoom })
+  useReadPlace({ numberAttribute: 'data-page-number', place, scroller: isFitted ? scroller : null, zoom })
   const [matches, setMatches] = useState<readonly DocumentMatch[]>([])
   const matchStart = matches[step]?.from
   const isShown = useCallback(
@@ -115,7 +118,7 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
     <div className="flex size-full flex-col">
       <ViewerToolbar>
         <ViewerRailToggle onToggle={() => setRailOpen(!isRailOpen)} open={isRailOpen} />
-        <ViewerPageControl count={pageCount} page={Math.max(1, page)} />
+        <ViewerPageControl count={isFitted ? pageCount : 0} page={Math.max(1, page)} />
         <ViewerToolbarSpacer />
         <ViewerZoomControl
           isFit={chosenZoom === undefined}
@@ -149,6 +152,7 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
         <div
           className="relative min-w-0 flex-1 overflow-hidden select-text dark:[&_.layout-page]:brightness-[0.88]"
           data-is-cut={isContentFit && !hasCards && !hasWiderPages ? '' : undefined}
+          data-is-fitted={isFitted ? '' : undefined}
           data-select-surface=""
           data-slot="docx-pages"
           onClickCapture={({ target }) => target instanceof Element && target.closest(CARDS) && tellShownOnly()}
@@ -156,9 +160,9 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
           style={
             {
               '--cards-width': `${cardsWidth}px`,
-              '--pages-width': `${pageWidth * drawnZoom + GUTTER}px`,
-              '--pages-zoom': drawnZoom,
-              '--seen-width': `${(isContentFit ? contentWidth : pageWidth) * drawnZoom + GUTTER}px`,
+              '--pages-width': `${pageWidth * zoom + GUTTER}px`,
+              '--pages-zoom': zoom,
+              '--seen-width': `${(isContentFit ? contentWidth : pageWidth) * zoom + GUTTER}px`,
             } as CSSProperties
           }
         >

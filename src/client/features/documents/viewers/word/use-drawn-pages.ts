@@ -1,5 +1,4 @@
 import type { Layout } from '@eigenpal/docx-editor-core/layout-engine/types'
-import { findVerticalScrollParent } from '@eigenpal/docx-editor-core/utils/findVerticalScrollParent'
 import { useEffect, useEffectEvent, useState } from 'react'
 
 /** What reaches less far into a margin is in view anyway, such as the borders of most tables. */
@@ -22,7 +21,11 @@ export function useDrawnPages(host: HTMLElement | null, layoutOf: () => Layout |
       if (!first?.offsetWidth) return
       // The component hands out its layout a little after it has drawn the first pages.
       if (!layout) return void (frame = requestAnimationFrame(measure))
-      const [pageCount, pageWidth, scroller] = [pages.length, first.offsetWidth, findVerticalScrollParent(first)]
+      const [pageCount, pageWidth, scroller] = [
+        pages.length,
+        first.offsetWidth,
+        first.closest<HTMLElement>('.docx-editor__scroll-container'),
+      ]
       const width = contentWidthOf(pages, layout)
       const hasWiderPages = layout.pages.some(({ size }) => Math.floor(size.w) > pageWidth)
       setDrawn((last) => {

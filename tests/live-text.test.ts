@@ -278,7 +278,7 @@ test.each([
   const file = path.join(folder, '10.md')
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, '# 10 The boat\n\nhere:\n\nIt sank.\n')
-  const command = `cd '${folder}' && sleep 2 && mv 10.md 9.md && sed -i 's/^# 10/# 9/' 9.md && echo '# 10 The ferry' > 10.md${more}`
+  const command = `cd '${folder}' && until mv begun going; do sleep 0.1; done && mv 10.md 9.md && sed -i 's/^# 10/# 9/' 9.md && echo '# 10 The ferry' > 10.md${more}`
   provider.answer({ parts: [{ tool: 'bash', input: { activity: 'Numbering', explanation: 'Numbering', command } }] }, 'Done.')
   await say(window, 'Please number the chapters')
   await window.keyboard.press('Control+k')
@@ -287,6 +287,7 @@ test.each([
   await window.getByText('here:').click()
   await window.keyboard.press('End')
   const words = Array.from({ length: 12 }, (_, index) => ` word ${index}`).join('')
+  writeFileSync(path.join(folder, 'begun'), '')
   await window.keyboard.type(words, { delay: 60 })
   await expect
     .poll(() => existsSync(file.replace('10', '9')) && readFileSync(file.replace('10', '9'), 'utf8'))

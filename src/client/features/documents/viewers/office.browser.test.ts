@@ -64,6 +64,17 @@ test('a Word file can be read, searched and enlarged, and its next version opens
   expect((await leaf.boundingBox())!.x).toBeGreaterThanOrEqual((await scroller.boundingBox())!.x)
 })
 
+test('a link in a Word file’s table of contents leads to its heading, also on a page that isn’t drawn yet', async () => {
+  const { open, page } = await openDocuments({ size: { width: 900, height: 400 } })
+  const contents = '<w:p><w:hyperlink w:anchor="end"><w:r><w:t>To the end</w:t></w:r></w:hyperlink></w:p>'
+  const heading = '<w:p><w:bookmarkStart w:id="1" w:name="end"/><w:r><w:t>The end</w:t></w:r><w:bookmarkEnd w:id="1"/></w:p>'
+  await open('docx', await wordFile([contents, ...Array.from({ length: 20 }, () => wordParagraph('Words')), heading].join(WORD_PAGE_BREAK)))
+  const onPage = (text: string) => page.locator('.layout-page').getByText(text, { exact: true })
+  await onPage('To the end').click()
+  const pane = (await page.locator('.docx-editor__scroll-container').boundingBox())!
+  await expect.poll(async () => (await onPage('The end').boundingBox())?.y).toSatisfy((y) => y > pane.y && y < pane.y + pane.height)
+})
+
 test('a table of a Word file is copied with tabs between its cells, each in its column, and a triple click selects a paragraph', async () => {
   const { open, page } = await openDocuments()
   const row = (...cells: string[]) => `<w:tr>${cells.map((cell) => `<w:tc>${wordParagraph(cell)}</w:tc>`).join('')}</w:tr>`

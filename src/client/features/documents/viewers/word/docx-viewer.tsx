@@ -96,7 +96,7 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
     const frame = requestAnimationFrame(() => setFramesFitted(framesFitted + 1))
     return () => cancelAnimationFrame(frame)
   }, [framesFitted, isFitted, pageCount])
-  usePageText(host, () => editor.current?.getEditorRef()?.getView())
+  usePageText(host, () => editor.current?.getEditorRef())
   useReadPlace({ numberAttribute: 'data-page-number', place, scroller: isFitted ? scroller : null, zoom })
   const [matches, setMatches] = useState<readonly DocumentMatch[]>([])
   const matchStart = matches[step]?.from
@@ -153,7 +153,6 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
           className="relative min-w-0 flex-1 overflow-hidden select-text dark:[&_.layout-page]:brightness-[0.88]"
           data-is-cut={isContentFit && !hasCards && !hasWiderPages ? '' : undefined}
           data-is-fitted={isFitted ? '' : undefined}
-          data-select-surface=""
           data-slot="docx-pages"
           onClickCapture={({ target }) => target instanceof Element && target.closest(CARDS) && tellShownOnly()}
           ref={setHost}

@@ -18,6 +18,7 @@ import { toast } from '../../../../kit/ui/toast/index.ts'
 import { ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../../../../common/pictures/zoom-controls.tsx'
 import { PdfFind } from './pdf-find.tsx'
+import { PdfLinks } from './pdf-links.tsx'
 import { pointInLine } from './point-in-line.ts'
 import { lettersBetween, placeAt, type TextPlace } from './text-place.ts'
 import { useReadingPlace, type ReadingPlace } from './use-reading-place.ts'
@@ -143,6 +144,7 @@ function PdfPage({ documentId, page: { height, pageIndex, width }, textDrag }: P
         <TilingLayer className="pointer-events-none" documentId={documentId} pageIndex={pageIndex} />
         <SearchLayer activeHighlightColor={ACTIVE_MATCH_COLOR} documentId={documentId} highlightColor={MATCH_COLOR} pageIndex={pageIndex} />
         <SelectionLayer textStyle={SELECTION} documentId={documentId} pageIndex={pageIndex} />
+        <PdfLinks documentId={documentId} pageIndex={pageIndex} />
         <div className="pointer-events-none absolute inset-0 hidden bg-(--selection) mix-blend-multiply group-data-whole/pages:block" />
       </PagePointerProvider>
     </div>

@@ -1,6 +1,6 @@
 type Page = {
-  /** The look of an annotation that covers each page, such as a filled-in field. */
-  over?: { kind: 'Square' | 'Widget'; drawing: string }
+  /** The look of an annotation that covers each page, such as a filled-in field. A link leads to the middle of the page at index `to`. */
+  over?: { kind: 'Link' | 'Square' | 'Widget'; drawing: string; to?: number }
   size?: string
   /** By how many degrees each page is turned when it is shown. */
   turn?: number
@@ -20,7 +20,7 @@ export function pdfOf(lines: readonly string[], { over, size = '600 800', turn =
     ]),
     ...(over
       ? [
-          `<< /Type /Annot /Subtype /${over.kind} /FT /Tx /T (name) /V (Ada) /F 4 /Rect [0 0 ${size}] /AP << /N ${overPlace + 1} 0 R >> >>`,
+          `<< /Type /Annot /Subtype /${over.kind} /FT /Tx /T (name) /V (Ada)${over.to === undefined ? '' : ` /Dest [${4 + over.to * 2} 0 R /XYZ 0 400 0]`} /F 4 /Rect [0 0 ${size}] /AP << /N ${overPlace + 1} 0 R >> >>`,
           `<< /Type /XObject /Subtype /Form /BBox [0 0 ${size}] /Length ${over.drawing.length} >>\nstream\n${over.drawing}\nendstream`,
         ]
       : []),

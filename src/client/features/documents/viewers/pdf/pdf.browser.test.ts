@@ -138,3 +138,23 @@ test.each([
   await page.evaluate((address) => (window as unknown as { openPdf(url: string): void }).openPdf(address), url)
   expect(await page.getByRole('alert').textContent()).toBe('Preview unavailable in Tesselwick')
 })
+
+test('a link in a PDF’s table of contents leads to its heading', async () => {
+  const page = await openScene(import.meta.url, 'Pdfs')
+  const lines = Array.from({ length: 30 }, (_, index) => `This is leaf ${index + 1}`)
+  const body = pdfOf(lines, { over: { kind: 'Link', drawing: '', to: 20 } })
+  await page.route('https://files.test/*', (route) =>
+    route.fulfill({ body, contentType: 'application/pdf', headers: { 'access-control-allow-origin': '*' } }),
+  )
+  await page.evaluate(() => (window as unknown as { openPdf(url: string): void }).openPdf('https://files.test/contents.pdf'))
+  await page.getByRole('button', { name: 'Go to page 21' }).first().click()
+  const top = (await page.getByRole('region', { name: 'Pages' }).boundingBox())!.y
+  const leaf = page.locator('[data-pdf-page-index="20"]')
+  // The heading is in the middle of its page.
+  await expect
+    .poll(async () => {
+      const { height, y } = (await leaf.boundingBox())!
+      return Math.abs(y + height / 2 - top)
+    })
+    .toBeLessThan(4)
+})

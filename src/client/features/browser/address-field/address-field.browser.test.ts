@@ -48,6 +48,35 @@ test('the field completes an address, offers searches as they arrive, and opens 
   expect((await calls(page)).slice(-1)).toEqual([['path', '/srv/choir/secret plan']])
 })
 
+test('once the completion is gone, Return opens exactly what stands in the field', async () => {
+  const page = await open()
+  const input = field(page, 'new')
+  const completed = offered(page).first().getByText('Tour of the choir')
+  for (const key of ['Delete', 'Backspace', 'Escape']) {
+    await input.focus()
+    await page.keyboard.type('choir.test/to')
+    await completed.waitFor()
+    await page.keyboard.press(key)
+    await page.keyboard.press('Enter')
+    expect([key, ...(await calls(page))]).toContainEqual(['site', 'https://choir.test/to'])
+  }
+
+  await input.focus()
+  await page.keyboard.type('choir.test/to')
+  await completed.waitFor()
+  // Selected text is deleted together with the completion.
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Backspace')
+  expect(await input.inputValue()).toBe('')
+  // All tests share the clipboard, so the text arrives without it.
+  await input.evaluate((element: HTMLInputElement) => {
+    element.setRangeText('choir.test/to', 0, 0, 'end')
+    element.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertFromPaste' }))
+  })
+  await page.keyboard.press('Enter')
+  expect(await calls(page)).toContainEqual(['site', 'https://choir.test/to'])
+})
+
 test('above a folder, the field leads to its parents, to typed paths, and close to missing ones', async () => {
   const page = await open()
   const folder = row(page, 'folder')

@@ -3,6 +3,8 @@ import type { OfferedRows, OmnibarRow } from './rows.tsx'
 
 type FieldNow = OfferedRows & {
   highlight: number
+  /** Whether the caret is right before the completion. */
+  isAtEnd: boolean
   isPath: (words: string) => boolean
   query: string
   /** Whether the tab shows something, whose name the field returns to. */
@@ -12,7 +14,7 @@ type FieldNow = OfferedRows & {
 
 /** What a key does in the field. Undefined leaves the key to the browser. */
 type KeyStep =
-  | { type: 'change'; event: FieldEvent }
+  | FieldEvent
   | { type: 'run'; row: OmnibarRow }
   | { type: 'openPath'; words: string }
   /** Returns the focus to the screen. */
@@ -25,13 +27,17 @@ export function keyStep(key: string, hasShift: boolean, now: FieldNow): KeyStep 
   const row = rows.at(highlight)
   switch (key) {
     case 'ArrowDown':
-      return { type: 'change', event: { type: 'highlight', index: Math.max(0, Math.min(highlight + 1, rows.length - 1)) } }
+      return { type: 'highlight', index: Math.max(0, Math.min(highlight + 1, rows.length - 1)) }
     case 'ArrowUp':
-      return { type: 'change', event: { type: 'highlight', index: Math.max(0, highlight - 1) } }
+      return { type: 'highlight', index: Math.max(0, highlight - 1) }
     case 'ArrowRight':
     case 'End':
       if (!completion || isPicked) return undefined
-      return { type: 'change', event: { type: 'take', query: typed + completion } }
+      return { type: 'take', query: typed + completion }
+    case 'Backspace':
+    case 'Delete':
+      // The completion goes first, as if it were selected.
+      return completion && now.isAtEnd ? { type: 'revert' } : undefined
     case 'Enter':
       if (typed.trim()) {
         if (row) return { type: 'run', row }
@@ -40,11 +46,11 @@ export function keyStep(key: string, hasShift: boolean, now: FieldNow): KeyStep 
       if (now.isPath(query)) return { type: 'openPath', words: query }
       return rests ? { type: 'leave' } : { type: 'nothing' }
     case 'Escape':
-      if (isPicked || completion) return { type: 'change', event: { type: 'revert' } }
-      return rests ? { type: 'leave' } : { type: 'change', event: { type: 'clear' } }
+      if (isPicked || completion) return { type: 'revert' }
+      return rests ? { type: 'leave' } : { type: 'clear' }
     case 'Tab':
       if (hasShift || row?.fill === undefined || row.fill === query) return undefined
-      return { type: 'change', event: { type: 'take', query: row.fill } }
+      return { type: 'take', query: row.fill }
     default:
       return undefined
   }

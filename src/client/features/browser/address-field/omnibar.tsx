@@ -124,14 +124,12 @@ export function Omnibar(props: OmnibarProps) {
     if (event.nativeEvent.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
     // Escape in the field must not close anything in the window.
     if (event.key === 'Escape') event.stopPropagation()
-    const now = { completion: shownCompletion, highlight, isPath: isTypedPath, query, rests: !isHome, rows, typed }
+    const isAtEnd = event.currentTarget.selectionStart === query.length
+    const now = { completion: shownCompletion, highlight, isAtEnd, isPath: isTypedPath, query, rests: !isHome, rows, typed }
     const step = keyStep(event.key, event.shiftKey, now)
     if (!step) return
     event.preventDefault()
     switch (step.type) {
-      case 'change':
-        if (step.event.type === 'highlight') setHeld({ completion, rows })
-        return dispatch(step.event)
       case 'run':
         return run(step.row)
       case 'openPath':
@@ -140,7 +138,11 @@ export function Omnibar(props: OmnibarProps) {
         leave()
         return onLeave ? onLeave() : focusScreenHome({ leaving: false })
       case 'nothing':
+        return
+      case 'highlight':
+        setHeld({ completion, rows })
     }
+    dispatch(step)
   }
 
   return (
@@ -181,8 +183,9 @@ export function Omnibar(props: OmnibarProps) {
           }}
           onChange={({ nativeEvent, target }) => {
             const isAtEnd = target.selectionStart === target.value.length
-            const isWriting = (nativeEvent as InputEvent).inputType?.startsWith('insert') ?? false
-            dispatch({ type: 'input', query: target.value, canComplete: isAtEnd && isWriting })
+            // A pasted address is whole.
+            const isTyping = /^insert(Composition)?Text$/.test((nativeEvent as InputEvent).inputType)
+            dispatch({ type: 'input', query: target.value, canComplete: isAtEnd && isTyping })
           }}
           onFocus={({ currentTarget }) => {
             const isBack = query !== state.place

@@ -166,31 +166,35 @@ test('in an enlarged window, too, the next version of a Word file opens at the s
   await expect.poll(async () => Math.abs((await leaf.boundingBox())!.y - y) < 4).toBe(true)
 })
 
-test('a Word file that was left on a page opens there again after a restart', async () => {
+test.each(['docx', 'pptx'])('a %s file that was left further down opens there again after a restart', async (kind) => {
   const { open, page } = await openDocuments()
-  const file = await letter(30)
-  await open('docx', file)
-  await page.getByText('Page 1 of 30').waitFor()
-  await page.locator('[data-page-number="3"]').evaluate((leaf) => leaf.scrollIntoView())
-  await page.getByText('Page 3 of 30').waitFor()
+  const isWord = kind === 'docx'
+  const file = isWord ? await letter(30) : await presentation(Array.from({ length: 30 }, (_, index) => `Slide ${index + 1}.`))
+  const scrolled = isWord ? '.docx-editor__scroll-container' : '.rpv-viewport'
+  const scroller = page.locator(scrolled)
+  await open(kind, file)
+  await page.getByText(/(?:Page|Slide) 1 of 30/).waitFor()
+  await expect.poll(() => scroller.evaluate((element) => (element.scrollTo({ top: 3000 }), element.scrollTop))).toBe(3000)
+  await page.getByText(/(?:Page|Slide) [2-5] of 30/).waitFor()
   const view = await page.evaluate(() => {
     const { captureTabView, openDocument } = window as unknown as PlacesWindow
     const left = captureTabView(document.body)!
     openDocument()
     return left
   })
-  await expect.poll(() => page.locator('.docx-editor__scroll-container').count()).toBe(0)
+  await expect.poll(() => scroller.count()).toBe(0)
   await page.evaluate(
-    async ([url, { scrolls }]) => {
+    async ([shown, selector, { scrolls }]) => {
       const { openDocument, restoreTabView } = window as unknown as PlacesWindow
-      openDocument({ kind: 'docx', url })
-      // The component has something to scroll before it has any pages.
-      while (!document.querySelector('.docx-editor__scroll-container')) await new Promise(requestAnimationFrame)
+      openDocument(shown)
+      // Each component still scrolls by itself then.
+      while (!document.querySelector(selector)) await new Promise(requestAnimationFrame)
       await new Promise<void>((resolve) => void restoreTabView(document.body, { focus: null, scrolls }, resolve))
     },
-    [file, view] as const,
+    [{ kind, url: file }, isWord ? scrolled : '[data-rpv-virtual-sizer]', view] as const,
   )
-  await page.getByText('Page 3 of 30').waitFor()
+  await page.getByText(/(?:Page|Slide) [2-5] of 30/).waitFor()
+  expect(await scroller.evaluate((element) => element.scrollTop)).toBe(3000)
 })
 
 /** Notes in each frame which page of a Word file is at the top, with how far it is scrolled as a fraction of its height, and how wide it is. */

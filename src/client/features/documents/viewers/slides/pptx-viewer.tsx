@@ -9,6 +9,7 @@ import { useReading, useReadPlace, type Reading } from '../toolbar/use-read-plac
 import { useVisiblePage } from '../toolbar/use-visible-page.ts'
 import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../../../../common/pictures/zoom-controls.tsx'
+import { cn } from '../../../../kit/tools/cn.ts'
 import { decodeReferences } from './decode-references.ts'
 import { PptxSlideRail } from './pptx-slide-rail.tsx'
 
@@ -110,7 +111,11 @@ function PptxSlides({ reading, source }: { reading: Reading; source: Uint8Array<
           />
         )}
         <ReactPptxViewer
-          className="min-w-0 flex-1 border-0! select-text dark:[&_[data-rpv-slide-index]]:brightness-[0.88]"
+          // The component scrolls to the beginning once it has drawn the first slides. Before that, there is nowhere to scroll to.
+          className={cn(
+            'min-w-0 flex-1 border-0! select-text dark:[&_[data-rpv-slide-index]]:brightness-[0.88]',
+            !controller && '[&_[data-rpv-virtual-sizer]]:max-h-full [&_[data-rpv-virtual-sizer]]:overflow-clip',
+          )}
           fitMode="none"
           height="100%"
           onError={setFailure}

@@ -517,7 +517,8 @@ test('a right click in a workbook selects the cell under the pointer, unless it 
   await grid.hover(at(150, 100))
   await grid.hover(at(200, 130))
   await page.mouse.up()
-  await expect.poll(() => toolbar.textContent()).toContain(':')
+  // The value of its last cell follows a little later.
+  await expect.poll(() => toolbar.textContent()).toContain('B3:C65')
   const block = await toolbar.textContent()
   await grid.click({ ...at(100, 90), button: 'right' })
   await page.waitForTimeout(100)

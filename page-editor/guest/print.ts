@@ -15,7 +15,9 @@ export const printScript = (): string => `(channel) => (${printByPress.toString(
  */
 function printByPress(channel: PrintChannel, taking: string) {
   type Print = () => void
-  type Taking = CustomEvent<(own: Print) => Print>
+  /** Calls `answered` once the dialog has closed or was refused. */
+  type Decide = (answered: () => void) => void
+  type Taking = CustomEvent<(own: Print) => Decide>
   const { apply } = Reflect
   /* oxlint-disable typescript/unbound-method -- Each is called for its own object. */
   const { toString } = Function.prototype
@@ -29,7 +31,7 @@ function printByPress(channel: PrintChannel, taking: string) {
   const openWindow = globalThis.open
   const { now } = Date
   const AT_ONCE_MS = 1000
-  const waiting = { __proto__: null } as unknown as Record<number, (() => void) | undefined>
+  const waiting = { __proto__: null } as unknown as Record<number, ((isAllowed: boolean) => void) | undefined>
   let lastId = 0
   let pressedAt = -Infinity
   channel.onMessage((value) => {
@@ -38,25 +40,28 @@ function printByPress(channel: PrintChannel, taking: string) {
       pressedAt = answer.pressedAt
       return
     }
-    const print = waiting[answer.id]
+    const take = waiting[answer.id]
     delete waiting[answer.id]
-    if (!answer.isAllowed) return
     // The press that allows it can be told after the page has asked.
-    pressedAt = -Infinity
-    print?.()
+    if (answer.isAllowed) pressedAt = -Infinity
+    take?.(answer.isAllowed)
   })
 
   const byPress =
-    (own: Print, target: Window): Print =>
-    () => {
+    (own: Print, target: Window): Decide =>
+    (answered) => {
       const isAnswer = now() - pressedAt < AT_ONCE_MS
       pressedAt = -Infinity
       if (isAnswer) {
         channel.send({ kind: 'printed' })
         apply(own, target, [])
+        answered()
         return
       }
-      waiting[++lastId] = () => apply(own, target, [])
+      waiting[++lastId] = (isAllowed) => {
+        if (isAllowed) apply(own, target, [])
+        answered()
+      }
       channel.send({ kind: 'asks', id: lastId })
     }
   // oxlint-disable-next-line typescript/unbound-method -- It is called for its own window.
@@ -64,9 +69,23 @@ function printByPress(channel: PrintChannel, taking: string) {
   const isGuarded = (target: Window) => !apply(includes, apply(toString, printOf(target), []), ['[native code]'])
   const guard = (target: Window) => {
     const own = printOf(target)
+    // oxlint-disable-next-line typescript/unbound-method -- It is called for its own window.
+    const closeOwn = target.close
     let decide = byPress(own, target)
+    let asked = 0
+    let isClosing = false
+    const answered = () => {
+      asked--
+      if (!asked && isClosing) apply(closeOwn, target, [])
+    }
     target.print = function print() {
-      decide()
+      asked++
+      decide(answered)
+    }
+    // The browser's own `print` returns only once its dialog has closed, so many pages close their window right after it.
+    target.close = function close() {
+      if (asked) isClosing = true
+      else apply(closeOwn, target, [])
     }
     // `document.open` removes the listeners of the window, but not these.
     apply(listen, target.performance, [taking, ({ detail }: Taking) => void (decide = detail(own))])

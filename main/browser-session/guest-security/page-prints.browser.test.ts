@@ -24,6 +24,12 @@ async function run(guest: Guest, expression: string) {
   const said = await guest.command('Runtime.evaluate', { expression, awaitPromise: true, userGesture: true })
   return (said as { result: { value: unknown } }).result.value
 }
+/** The page calls its new window `written`. */
+async function writeWindow({ guest, show }: Pick<Awaited<ReturnType<typeof openTicket>>, 'guest' | 'show'>) {
+  const request = new Promise<string>((resolve) => guest.on('opens', (opens) => resolve(opens.request)))
+  await run(guest, `var written = open(''); written.document.write('Label'); written.document.close(); count(written)`)
+  return (await show('written', await request)).guest
+}
 
 test('a page prints once for a press, whichever way it asks for it', async () => {
   const { guest } = await openTicket()
@@ -44,10 +50,20 @@ test('the person can print what a page has written into a frame, and into a wind
   )
   await vi.waitFor(async () => expect(await run(guest, 'printed')).toBe(1))
 
-  const request = new Promise<string>((resolve) => guest.on('opens', (opens) => resolve(opens.request)))
-  await run(guest, `{ const written = open(''); written.document.write('Label'); written.document.close(); count(written) }`)
-  const { guest: written } = await show('written', await request)
+  const written = await writeWindow({ guest, show })
   press('written')
   await run(written, 'void setTimeout(() => print())')
   await vi.waitFor(async () => expect(await run(guest, 'printed')).toBe(2))
+})
+
+test('a window that a page writes, prints and closes stays until its print dialog has closed', async () => {
+  const { guest, show } = await openTicket()
+  press('printing')
+  const written = await writeWindow({ guest, show })
+  presses.passOn('printing', 'written')
+  const closes = vi.fn<() => void>()
+  written.on('closes', closes)
+  expect(await run(guest, `written.print(); written.close(); written.closed`)).toBe(false)
+  await vi.waitFor(() => expect(closes).toHaveBeenCalled())
+  expect(await run(guest, 'printed')).toBe(1)
 })

@@ -30,15 +30,17 @@ export function letPagesPrint(session: Pick<Partition, 'guestScript'>): void {
     follow(guest)
     const { data: print } = PrintSchema.safeParse(value)
     const entry = guests.get(guest.targetId)?.entry
-    if (!print || !entry) return
-    if (print.kind === 'printed') presses.countAnswer(entry.targetId, 'print')
+    if (!print) return
+    if (print.kind === 'printed' && entry) presses.countAnswer(entry.targetId, 'print')
     if (print.kind !== 'asks') return
     const { id } = print
+    // The page closes its window only after the answer.
     void mayPrint(entry).then((isAllowed) => script.send(guest, { id, isAllowed } satisfies PrintAnswer, frame))
   })
 }
 
-async function mayPrint(entry: Pick<GuestEntry, 'shown' | 'targetId'>): Promise<boolean> {
+async function mayPrint(entry: Pick<GuestEntry, 'targetId'> | undefined): Promise<boolean> {
+  if (!entry) return false
   const press = presses.latest(entry.targetId)
   if (press?.by !== 'person') return false
   // A page also asks for the window that it has opened by this press and written itself.

@@ -35,6 +35,8 @@ export type ClosedTab = z.infer<typeof ClosedTabSchema>
 export const TabsModelSchema = z.object({
   tabs: z.array(AppTabSchema),
   selectedId: z.string().nullable(),
+  /** Where the person was when they opened the selected tab, and before that, if they haven't gone to another tab since. */
+  openedFrom: z.array(z.string()).optional().catch(undefined),
   /** Newest first. */
   recentlyClosed: z.array(ClosedTabSchema),
 })
@@ -48,9 +50,13 @@ export const KeptTabGroupSchema = z.object({
   active: z.string().optional(),
 })
 
-/** Returns the tab that becomes active when the one at `index` is removed: the next one, or otherwise the previous one. */
-export function neighborAt<Tab>(tabs: readonly Tab[], index: number): Tab | undefined {
-  return tabs[index + 1] ?? tabs[index - 1]
+/**
+ * Returns the tab that becomes active when the one at `index` is removed. As in browsers, whoever closes a tab that they have just opened is
+ * back where they were. Otherwise, it is the next one or the previous one.
+ */
+export function neighborAt({ openedFrom = [], tabs }: Pick<TabsModel, 'openedFrom' | 'tabs'>, index: number): AppTab | undefined {
+  const from = openedFrom.findLast((id) => tabs.some((tab) => tab.id === id))
+  return tabs.find(({ id }) => id === from) ?? tabs[index + 1] ?? tabs[index - 1]
 }
 
 /** Returns the first window whose active tab shows the same as an address. If there is none, returns the first window with any such tab. */

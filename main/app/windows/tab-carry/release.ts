@@ -88,10 +88,11 @@ export function createRelease({ closeEmptied, finish, handOffGuests, keptState, 
   async function leaveOthersBehind(carry: Carry): Promise<boolean> {
     const { from, moving, origin, state } = carry
     const isOthers = (targetId: string) => !isMoving(carry)(targetId)
-    const { recentlyClosed, selectedId, tabs } = keptState.keptTabsOf(from.id)
+    const kept = keptState.keptTabsOf(from.id)
+    const { recentlyClosed, selectedId, tabs } = kept
     const index = tabs.findIndex(({ id }) => id === moving.tab.id)
     const others = tabs.filter(({ id }) => id !== moving.tab.id)
-    const up = selectedId === moving.tab.id ? (neighborAt(tabs, index)?.id ?? null) : selectedId
+    const up = selectedId === moving.tab.id ? (neighborAt(kept, index)?.id ?? null) : selectedId
     const opened = await openWindow(
       {
         ...keptOf(from.id),

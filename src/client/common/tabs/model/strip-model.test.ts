@@ -17,6 +17,23 @@ const NEW = { id: 'n', pathname: '/new-tab' }
 test.each([
   ['the tab up gives way to the next', () => strip.closeTab(model('abc', 'b'), 'b', NEW), 'aC|b'],
   ['the last one gives way to the one before', () => strip.closeTab(model('abc', 'c'), 'c', NEW), 'aB|c'],
+  [
+    'who closes the tabs that they have just opened is back where they were',
+    () => {
+      const first = strip.addTab(model('abc'), { ...NEW, select: true })
+      const second = strip.addTab(first, { id: 'm', pathname: '/new-tab', select: true })
+      return strip.closeTab(strip.closeTab(second, 'm', NEW), 'n', NEW)
+    },
+    'Abc|',
+  ],
+  [
+    'but not after having gone to another tab',
+    () => {
+      const opened = strip.addTab(model('abc'), { ...NEW, select: true })
+      return strip.closeTab(strip.selectTab(strip.selectTab(opened, 'b'), 'n'), 'n', NEW)
+    },
+    'abC|',
+  ],
   ['another one leaves the tab up alone', () => strip.closeTab(model('abc', 'b'), 'a', NEW), 'Bc|a'],
   ['the only one leaves a new tab', () => strip.closeTab(model('a'), 'a', NEW), 'N|a'],
   ['a new tab is not worth bringing back', () => strip.closeTab(strip.addTab(model('a'), { ...NEW, select: true }), 'n', NEW), 'A|'],

@@ -28,7 +28,7 @@ export function readTabsModel(kept: unknown, fresh: TabsModel): TabsModel {
 }
 
 export function selectTab(model: TabsModel, id: string): TabsModel {
-  return model.selectedId === id || !model.tabs.some((tab) => tab.id === id) ? model : { ...model, selectedId: id }
+  return model.selectedId === id || !model.tabs.some((tab) => tab.id === id) ? model : { ...model, selectedId: id, openedFrom: [] }
 }
 
 /** Records a tab's current address, as reported by its router. */
@@ -38,8 +38,11 @@ export function setTabPathname(model: TabsModel, id: string, { pathname, history
 
 /** Adds a tab at the end of the strip. */
 export function addTab(model: TabsModel, { select, ...tab }: NewTab & { history?: TabHistory; select: boolean }): TabsModel {
-  return { ...model, tabs: [...model.tabs, tab], selectedId: select ? tab.id : model.selectedId }
+  const added = { ...model, tabs: [...model.tabs, tab] }
+  return select ? { ...added, selectedId: tab.id, openedFrom: pathTo(model) } : added
 }
+
+const pathTo = ({ openedFrom = [], selectedId }: TabsModel) => (selectedId === null ? [] : [...openedFrom, selectedId])
 
 /** Closes a tab. If it was the last one, `newTab` replaces it. */
 export function closeTab(model: TabsModel, id: string, newTab: NewTab, now = Date.now()): TabsModel {
@@ -54,7 +57,9 @@ export function removeTab(model: TabsModel, id: string, newTab: NewTab): TabsMod
   if (index < 0) return model
   const tabs = model.tabs.toSpliced(index, 1)
   if (!tabs.length) return { ...model, tabs: [{ id: newTab.id, pathname: newTab.pathname }], selectedId: newTab.id }
-  return { ...model, tabs, selectedId: model.selectedId === id ? (neighborAt(model.tabs, index)?.id ?? null) : model.selectedId }
+  if (model.selectedId !== id) return { ...model, tabs }
+  const next = neighborAt(model, index)?.id ?? null
+  return { ...model, tabs, selectedId: next, openedFrom: model.openedFrom?.filter((from) => from !== next) }
 }
 
 /**
@@ -67,7 +72,7 @@ export function duplicateTab(model: TabsModel, id: string, { newId, pathname }: 
   const { history, ...source } = model.tabs[index]
   const copy: AppTab =
     pathname === undefined ? { ...source, ...(history ? { history } : {}), id: newId } : { ...source, id: newId, pathname }
-  return { ...model, tabs: model.tabs.toSpliced(index + 1, 0, copy), selectedId: newId }
+  return { ...model, tabs: model.tabs.toSpliced(index + 1, 0, copy), selectedId: newId, openedFrom: pathTo(model) }
 }
 
 /** Reopens a closed tab in its old position with a new id, by default the one closed last. `at` chooses an address from its history. */

@@ -16,7 +16,8 @@ import { captureArrivingView } from './arriving-view.ts'
 
 /** What a tab takes along to another window. Undefined if the strip doesn't contain the tab. */
 export function tabStanding(store: Store, id: string): MovingTab | undefined {
-  const { selectedId, tabs } = store.get(appTabsAtom)
+  const model = store.get(appTabsAtom)
+  const { selectedId, tabs } = model
   const index = tabs.findIndex((one) => one.id === id)
   if (index < 0) return undefined
   const router = getTabRouter(id)
@@ -26,7 +27,7 @@ export function tabStanding(store: Store, id: string): MovingTab | undefined {
   }
   const arrivingView = id === selectedId ? captureArrivingView() : undefined
   const group = groupOfHref(tab.pathname)
-  const neighbor = neighborAt(tabs, index)
+  const neighbor = neighborAt(model, index)
   const neighborGroup = neighbor && groupOfHref(neighbor.pathname)
   const isShared = tabs.some((other) => other.id !== id && groupOfHref(other.pathname) === group)
 

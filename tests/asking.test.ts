@@ -53,7 +53,7 @@ test('a question floats above the file or page that it is about, and disappears 
   const marked = () => window.evaluate(() => Array.from(CSS.highlights.get('asked-words') ?? [], String).join())
   expect(await marked()).toContain('boiler')
   await window.keyboard.press('Enter')
-  await expect.poll(() => focused(window)).toBe('Add 1 comment to new chat')
+  await window.getByRole('button', { name: 'Add 1 comment to new chat' }).waitFor()
   expect(await marked()).toBe('')
 
   // The same in Markdown, with the keyboard.
@@ -152,6 +152,24 @@ test('comments name the places where their text is when they are sent, also in f
   await small(window).getByRole('button', { name: 'Close' }).click()
 })
 
+test('after a comment on a table, the person types on in its cell', async () => {
+  const { app, window } = await sharedChatApp()
+  const desk = newDesk(app)
+  const table = path.join(desk.folder, 'guests.csv')
+  writeFileSync(table, 'id,name\n1,ann\n2,bob\n')
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
+  for (const name of ['', 'guests.csv']) await up(window).locator(`[data-file-system-item="${desk.name}/${name}"]`).dblclick()
+  await up(window).getByRole('gridcell', { name: 'ann' }).click()
+  await window.keyboard.press('Control+Shift+A')
+  await window.getByRole('textbox', { name: 'What should be done here' }).fill('Does she come?')
+  await window.keyboard.press('Enter')
+  await window.getByRole('button', { name: 'Add 1 comment to new chat' }).waitFor()
+  await window.keyboard.type('eve')
+  await window.keyboard.press('Enter')
+  await expect.poll(() => readFileSync(table, 'utf8')).toBe('id,name\n1,eve\n2,bob\n')
+  await up(window).getByRole('button', { name: 'Remove comment 1 on guests.csv' }).click()
+})
+
 test('a comment that is being typed waits beside its file, also after a restart, until it is added or dismissed', async () => {
   const shared = await sharedChatApp()
   const { app, provider } = shared
@@ -179,8 +197,7 @@ test('a comment that is being typed waits beside its file, also after a restart,
   await left('On Satur').waitFor()
 
   await left('Make it Sun').click()
-  await expect.poll(() => field().inputValue()).toBe('Make it Sun')
-  await field().press('End')
+  await expect.poll(() => focused(window)).toBe('What should be done here')
   await window.keyboard.type('day')
   await window.keyboard.press('Enter')
   await left('Make it Sun').waitFor({ state: 'detached' })
@@ -199,7 +216,9 @@ test('a comment that is being typed waits beside its file, also after a restart,
   window = next.window
   await left('On Satur').waitFor()
   await begin('We are back on Friday.', '')
-  await expect.poll(() => field().inputValue()).toBe('On Satur')
+  await expect.poll(() => focused(window)).toBe('What should be done here')
+  await window.keyboard.type('day')
+  expect(await field().inputValue()).toBe('On Saturday')
   await window.keyboard.press('Escape')
   await field().waitFor({ state: 'detached' })
   await left('On Satur').click()

@@ -43,7 +43,14 @@ export function AskPopover(props: AskPopoverProps) {
   const card = useFloatingCard(
     reference,
     (by) => (by === 'escape' ? end(() => onLeave(words)) : onLeave(words)),
-    () => field.current?.focus({ preventScroll: true }),
+    () => {
+      const text = field.current
+      if (!text) return
+      text.focus({ preventScroll: true })
+      // A person who comes back to a comment writes on at its end.
+      text.setSelectionRange(-1, -1)
+      text.scrollTop = text.scrollHeight
+    },
   )
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return

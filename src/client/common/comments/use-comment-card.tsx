@@ -4,7 +4,6 @@ import { useCallback, useEffect, useState, type ReactNode } from 'react'
 import { openCommentsAtom, useBegunComments } from './begun-comments.ts'
 import { AskPopover } from './comment-popover.tsx'
 import type { PendingPlace } from './comment-reference.ts'
-import { focusMoveButton } from './focus-move-button.ts'
 import { clipExcerpt, useStageAsk } from './staged-comments.ts'
 
 /** An excerpt that takes longer to read is left out, so that it can't block the ask. */
@@ -41,7 +40,6 @@ export function useAskCard(path: string): { begin: (place: PendingPlace) => void
       const id = stage({ instruction, path, target, ...(words && { excerpt: words }) })
       begun.drop(begunId)
       onStaged?.(id)
-      focusMoveButton(id)
     }
     if (excerpt instanceof Promise) void settledWithin(excerpt, READ_WITHIN_MS).then(stageWith)
     else stageWith(excerpt)

@@ -43,14 +43,7 @@ function WaitingAsks({ hostPath }: { hostPath: string }) {
       </div>
       {ofFile.length > 0 && elsewhere > 0 && <span className="shrink-0 text-xs text-muted-foreground">and {elsewhere} in other files</span>}
       {canMove && ofFile.length > 0 && (
-        <Button
-          data-moves-asks={ids.join(' ')}
-          onClick={() => move(ids)}
-          // The key that staged the ask may still be held down.
-          onKeyDown={(event) => event.repeat && event.preventDefault()}
-          size="sm"
-          variant="secondary"
-        >
+        <Button onClick={() => move(ids)} size="sm" variant="secondary">
           {label(waiting.length)}
         </Button>
       )}

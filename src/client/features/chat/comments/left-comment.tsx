@@ -2,7 +2,6 @@ import { useState } from 'react'
 import { useBegunComments, type BegunComment } from '../../../common/comments/begun-comments.ts'
 import { nameOfPlace } from '../../../common/comments/comment-chip.tsx'
 import { AskPopover } from '../../../common/comments/comment-popover.tsx'
-import { focusMoveButton } from '../../../common/comments/focus-move-button.ts'
 import { useStageAsk } from '../../../common/comments/staged-comments.ts'
 import { Button } from '../../../kit/ui/button.tsx'
 
@@ -35,9 +34,8 @@ export function LeftComment({ comment }: { comment: BegunComment }) {
           }}
           onLeave={close}
           onSubmit={(instruction) => {
-            const added = stage({ ...words, instruction })
+            stage({ ...words, instruction })
             begun.drop(id)
-            focusMoveButton(added)
           }}
           onWrite={(instruction) => instruction.trim() && begun.keep({ ...words, id, instruction })}
           reference={opened}

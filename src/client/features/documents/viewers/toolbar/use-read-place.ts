@@ -97,10 +97,12 @@ async function goTo({ at, drawPage, left, numberAttribute, scroller }: Goal): Pr
   // The component applies a zoom some frames later, and may then restore the old scroll position, so repeat this until the position is stable.
   for (let frames = 0, all = 0; frames < CALM_FRAMES && all < MAX_FRAMES && !isOver.aborted && !acted.aborted; frames++, all++) {
     const pages = Array.from(scroller.querySelectorAll(`[${numberAttribute}]`))
-    const page = pages.find((one) => Number(one.getAttribute(numberAttribute)) === at.page) ?? pages.at(-1)
-    const box = page?.getBoundingClientRect()
+    const page = pages.find((one) => Number(one.getAttribute(numberAttribute)) === at.page)
+    // A version without that page shows its last one from its top: further down, that may be empty.
+    const part = page ? at.part : 0
+    const box = (page ?? pages.at(-1))?.getBoundingClientRect()
     // Boxes are measured in the window's pixels, and scrolling counts in those of the zoomed document.
-    const top = box ? (box.top + at.part * box.height - scroller.getBoundingClientRect().top) / scroller.currentCSSZoom : 0
+    const top = box ? (box.top + part * box.height - scroller.getBoundingClientRect().top) / scroller.currentCSSZoom : 0
     const last = scroller.scrollTop
     if (Math.abs(top) > 1) scroller.scrollBy({ behavior: 'instant', top })
     if (scroller.scrollTop !== last) frames = 0

@@ -37,6 +37,13 @@ test('copies and drags carry pictures by their files, and no icons', async () =>
   expect(await carried(page, '#picture', 'copy')).toBe('<b>Look: <img src="file:///home/ann/a.png" alt="b"></b> there')
   for (const type of ['copy', 'dragstart'] as const)
     expect(await carried(page, '#link', type, `${ICON}a${PICTURE}`)).toBe('a<img src="file:///home/ann/a.png">')
+  // Where nothing can be selected, the clipboard stays as it is.
+  const isLeft = page.locator('#link').evaluate((element: HTMLElement) => {
+    element.style.userSelect = 'none'
+    getSelection()?.selectAllChildren(element)
+    return element.dispatchEvent(new ClipboardEvent('copy', { bubbles: true, cancelable: true, clipboardData: new DataTransfer() }))
+  })
+  expect(await isLeft).toBe(true)
 })
 
 test('pictures that are in sight go along as data, no larger than a page', async () => {

@@ -20,8 +20,10 @@ function giveLasting(event: ClipboardEvent | DragEvent): void {
   const data = dataOf(event)
   if (!data) return
   const range = event.defaultPrevented ? undefined : selectedRange(event)
-  if (range) {
-    setForms(data, formsOfRange(range))
+  const forms = range && formsOfRange(range)
+  // If nothing there can be copied, the clipboard stays as it is.
+  if (forms?.html || forms?.text) {
+    setForms(data, forms)
     if (event.type === 'copy') event.preventDefault()
   }
   for (const [type, text] of textsIn(data)) {

@@ -50,9 +50,11 @@ test('a Word file can be read, searched and enlarged, and its next version opens
   await page.getByText('Page 21 of 28').waitFor()
   await expect.poll(() => leaf.count()).toBe(1)
 
-  // Copies everything, including what isn't drawn.
-  await leaf.click()
-  expect((await copyAll(page))?.match(/leaf \d+/g)).toHaveLength(28)
+  // Copies everything, including what isn't drawn, wherever the focus is.
+  for (const place of [leaf, page.getByText('Page 21 of 28')]) {
+    await place.click()
+    expect((await copyAll(page))?.match(/leaf \d+/g)).toHaveLength(28)
+  }
 
   // When it is scrolled to the start, an enlarged page shows its left edge.
   const scroller = page.locator('.docx-editor__scroll-container')
@@ -270,6 +272,13 @@ test.each([6, 30])(
     await leaf.waitFor()
     const places = (await seen()).map(({ at }) => at)
     expect(Math.max(...places) - Math.min(...places)).toBeLessThan(0.01)
+
+    // A version without that page shows its last one from its top.
+    await open('docx', await letter(1))
+    await page.getByText('Page 1 of 1').waitFor()
+    await expect.poll(() => page.locator('[inert] [data-page-number]').count()).toBe(0)
+    const { y } = (await page.locator('.docx-editor__scroll-container').boundingBox())!
+    await expect.poll(async () => (await page.locator('.layout-run').getByText('leaf 1').boundingBox())?.y).toBeGreaterThan(y)
   },
 )
 

@@ -22,6 +22,7 @@ import { isFileToWriteIn, isFileWrittenElsewhere, isTextToWriteIn, writeInOpen }
 import { FILE_SCROLLER_ATTRIBUTE } from '../../../common/files/open/scroll-open-file.ts'
 import { api } from '../../../common/base/bridge-api.ts'
 import { cn } from '../../../kit/tools/cn.ts'
+import { selectSurface } from '../../../kit/tools/select-surface.ts'
 import { keptAtom } from '../../../common/base/kept-state.ts'
 import { FolderToggle } from './folder-toggle.tsx'
 import { InfoBeside, type AskedInfo } from './info-beside.tsx'
@@ -172,6 +173,8 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
           className="relative flex min-w-0 flex-1 outline-none"
           data-keyboard-home
           data-slot="open-file"
+          // The file itself may not have the focus.
+          onKeyDown={selectSurface}
           onMouseDown={(event) => {
             const { clientX: x, clientY: y, currentTarget: part } = event
             if (event.button !== 0 || !isTextToWriteIn(file) || isDrawn(part)) return

@@ -21,11 +21,12 @@ export function usePageText(host: HTMLElement | null, editorOf: () => ReturnType
     const left = new AbortController()
     const { signal } = left
     let ends: { from?: End; to?: End } = {}
-    // The selection may span the whole window. It counts here only if the focus is in this document.
+    // The selection may span the whole window. It counts here only if it begins in the part of the screen that shows this document.
     const selected = () => {
       const selection = getSelection()
       const range = selection?.rangeCount && !selection.isCollapsed ? selection.getRangeAt(0) : undefined
-      return range?.intersectsNode(host) && host.contains(document.activeElement) ? range : undefined
+      const part = host.closest('[data-keyboard-home], [inert], body')
+      return range?.intersectsNode(host) && part?.contains(selection!.anchorNode) ? range : undefined
     }
     const note = () => {
       const range = selected()
@@ -35,7 +36,7 @@ export function usePageText(host: HTMLElement | null, editorOf: () => ReturnType
     }
     const copy = (event: ClipboardEvent) => {
       const [range, view] = [selected(), getEditor()?.getView()]
-      if (!range || !view || !event.clipboardData) return
+      if (!range || !view || !event.clipboardData || event.defaultPrevented) return
       note()
       const { doc } = view.state
       const texts = Array.from(host.querySelectorAll<HTMLElement>(TEXT))

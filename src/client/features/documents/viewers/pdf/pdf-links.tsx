@@ -60,7 +60,11 @@ export function PdfLinks({ documentId, pageIndex }: { documentId: string; pageIn
         aria-label={`Go to page ${to.pageIndex + 1}`}
         className="absolute cursor-pointer"
         key={index}
-        onClick={() => follow(to)}
+        onClick={({ currentTarget }) => {
+          // The link's page may no longer be drawn then, and the keys should go on scrolling.
+          currentTarget.closest<HTMLElement>('[tabindex]')?.focus({ preventScroll: true })
+          follow(to)
+        }}
         style={{ height: size.height, left: origin.x, top: origin.y, width: size.width }}
         type="button"
       />

@@ -157,4 +157,6 @@ test('a link in a PDF’s table of contents leads to its heading', async () => {
       return Math.abs(y + height / 2 - top)
     })
     .toBeLessThan(4)
+  // The keys go on scrolling, although the link is no longer drawn.
+  expect(await page.locator(':focus').evaluateAll((focused) => focused.map((element) => element.scrollTop > 0))).toEqual([true])
 })

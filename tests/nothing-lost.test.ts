@@ -176,11 +176,14 @@ test('whatever a person, a second window and an agent do in the same folders, ev
 
   const left = new Set<string>()
   /**
-   * Words that are nowhere to be found: not in files, in the trash, in a saved version, in what a reply's Undo names, or in an editor whose
-   * notice says that it couldn't save.
+   * Words that are nowhere to be found: not in files, in the trash, in a saved version, in what a reply's Undo names, in an editor whose notice
+   * says that it couldn't save, or in a text that a notice offers because it couldn't be merged.
    */
   async function lostWords(): Promise<string[]> {
-    const told = windows.flatMap((window) => Array.from(window.editors.values(), (editor) => (editor.isTold() ? String(editor.doc()) : '')))
+    const told = windows.flatMap(({ editors, offered }) => [
+      ...offered,
+      ...Array.from(editors.values(), (editor) => (editor.isTold() ? String(editor.doc()) : '')),
+    ])
     const kept = Array.from(leftEdits.values()).flatMap((all) => all.filter(({ isFindable }) => isFindable))
     const places = [folder, path.join(dataHome, 'Trash/files'), ...versionsFolders()]
     const replies = await app.client.workspace.chats.undoableReplies({ id: chat.id })

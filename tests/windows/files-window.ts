@@ -78,6 +78,8 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
     connection.rpcClient = createTanstackQueryUtils(client)
     const editors = new Map<string, Editor>()
     const opened = new Map<string, Promise<Editor>>()
+    /** Others' texts that couldn't be merged. A notice offers each until the person has answered. */
+    const offered: string[] = []
     let answer: ClashAnswer = 'keep-both'
     const page = {
       root: '/',
@@ -152,7 +154,9 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
           () => status === 'error',
         ),
         readOnly: !initial.saveable,
-        onExternalChange() {},
+        onExternalChange({ refused }) {
+          if (refused !== undefined) offered.push(refused)
+        },
         onStatus: (next) => (status = next),
         onTooLarge() {},
         onUnsaveable() {},
@@ -204,6 +208,7 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
       client,
       editors,
       notices,
+      offered,
       open,
       rename: (at: string, kind: 'file' | 'folder', name: string) => changes.rename(entryOf(at, kind), name).catch(() => {}),
       duplicate: (at: string, kind: 'file' | 'folder') => changes.duplicate([entryOf(at, kind)]),

@@ -180,10 +180,7 @@ test('whatever a person, a second window and an agent do in the same folders, ev
    * says that it couldn't save, or in a text that a notice offers because it couldn't be merged.
    */
   async function lostWords(): Promise<string[]> {
-    const told = windows.flatMap(({ editors, offered }) => [
-      ...offered,
-      ...Array.from(editors.values(), (editor) => (editor.isTold() ? String(editor.doc()) : '')),
-    ])
+    const told = windows.flatMap((window) => window.told())
     const kept = Array.from(leftEdits.values()).flatMap((all) => all.filter(({ isFindable }) => isFindable))
     const places = [folder, path.join(dataHome, 'Trash/files'), ...versionsFolders()]
     const replies = await app.client.workspace.chats.undoableReplies({ id: chat.id })

@@ -78,6 +78,8 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
     connection.rpcClient = createTanstackQueryUtils(client)
     const editors = new Map<string, Editor>()
     const opened = new Map<string, Promise<Editor>>()
+    /** Also those whose path another file has taken since. */
+    const onScreen = new Set<Editor>()
     /** Others' texts that couldn't be merged. A notice offers each until the person has answered. */
     const offered: string[] = []
     let answer: ClashAnswer = 'keep-both'
@@ -187,6 +189,7 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
         doc: () => state.doc,
         isTold: () => status === 'error',
         async close() {
+          onScreen.delete(editor)
           editors.delete(live.path())
           opened.delete(live.path())
           for (const end of ends) end()
@@ -194,6 +197,7 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
         },
       }
       editors.set(hostPath, editor)
+      onScreen.add(editor)
       // The person accepts the offer to restore what an earlier editor couldn't save.
       const left = leftEdits.get(hostPath) ?? []
       leftEdits.delete(hostPath)
@@ -208,7 +212,8 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
       client,
       editors,
       notices,
-      offered,
+      /** The texts that notices tell of, since their files don't have them. */
+      told: () => [...offered, ...Array.from(onScreen, (editor) => (editor.isTold() ? String(editor.doc()) : ''))],
       open,
       rename: (at: string, kind: 'file' | 'folder', name: string) => changes.rename(entryOf(at, kind), name).catch(() => {}),
       duplicate: (at: string, kind: 'file' | 'folder') => changes.duplicate([entryOf(at, kind)]),

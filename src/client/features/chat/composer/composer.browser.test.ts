@@ -371,6 +371,8 @@ test('arrows and letters move past a chip, and a paste and a chip have separate 
   for (const _ of [1, 2, 3]) await page.keyboard.press('ArrowLeft')
   await page.keyboard.type('y')
   await page.getByText('/report').click()
+  // The editor puts the caret beside the chip a moment later. No hand is faster.
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)))
   await page.keyboard.press('Home')
   await page.keyboard.type('z')
   expect(await kept(page)).toBe(`zone two y${report} x`)

@@ -15,6 +15,13 @@ const keyDown = (key: string, at: number): HeldKey => ({
   isRepeat: false,
 })
 const answers = (value: unknown) => ({ result: { value } })
+const guestOf = (session: object) =>
+  ({
+    id: 'one',
+    targetId: 'page',
+    session,
+    parts: new Map([['page', { session, worlds: new Map([[1, 'page']]) }]]),
+  }) as unknown as HeldGuest
 
 test('what follows a shortcut waits for its answer, also if the page tells of it only after it has handled the key', async () => {
   const pressed: string[] = []
@@ -39,12 +46,7 @@ test('what follows a shortcut waits for its answer, also if the page tells of it
       return answers(true)
     },
   }
-  const one = {
-    id: 'one',
-    targetId: 'page',
-    session,
-    parts: new Map([['page', { session, worlds: new Map([[1, 'page']]) }]]),
-  } as unknown as HeldGuest
+  const one = guestOf(session)
   addGuest(one, window)
   await answerChord(window, async () => {})
   expect(pressed).toEqual(['Tab'])
@@ -73,12 +75,7 @@ test('a page gets its keys again only after each that it has told of, also if it
       return answers(true)
     },
   }
-  const one = {
-    id: 'one',
-    targetId: 'page',
-    session,
-    parts: new Map([['page', { session, worlds: new Map([[1, 'page']]) }]]),
-  } as unknown as HeldGuest
+  const one = guestOf(session)
   addGuest(one, window)
   takeKey(one, window, { isCaretNeeded: false, key: keyDown('a', 0) })
   await vi.waitFor(() => expect(done).toContain('free'))

@@ -19,6 +19,7 @@ import { withAllNotes } from './all-notes.ts'
 import { substituteFonts } from './substitute-fonts.ts'
 import { spaceTables } from './table-spacing.ts'
 import { useDrawnPages } from './use-drawn-pages.ts'
+import { usePageLinks } from './use-page-links.ts'
 import { documentPositionAt, usePageText } from './use-page-text.ts'
 
 // Use only this computer's fonts. Otherwise the component would request missing ones from a public server.
@@ -96,7 +97,8 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
     const frame = requestAnimationFrame(() => setFramesFitted(framesFitted + 1))
     return () => cancelAnimationFrame(frame)
   }, [framesFitted, isFitted, pageCount])
-  usePageText(host, () => editor.current?.getEditorRef())
+  usePageText(host, () => editor.current?.getEditorRef()?.getView())
+  usePageLinks(host, () => editor.current?.getEditorRef())
   useReadPlace({ numberAttribute: 'data-page-number', place, scroller: isFitted ? scroller : null, zoom })
   const [matches, setMatches] = useState<readonly DocumentMatch[]>([])
   const matchStart = matches[step]?.from

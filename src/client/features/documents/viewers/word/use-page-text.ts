@@ -1,5 +1,4 @@
-import type { DocxEditorRef } from '@eigenpal/docx-editor-react'
-import type { Node as DocumentNode } from 'prosemirror-model'
+import type { EditorView } from 'prosemirror-view'
 import { useEffect, useEffectEvent } from 'react'
 import { setForms } from '../../../../kit/tools/clipboard-forms.ts'
 import { copiedHtml } from './copied-html.ts'
@@ -11,11 +10,11 @@ const TEXT = '.layout-page-content .layout-run[data-pm-start]'
 type End = { node: Node; place: number }
 
 /**
- * Copies selected text from the document itself, because the drawn pages hold it line by line and only near the view. For the same reason,
- * follows links within the document. Also replaces the component's context menu, which is meant for editing, with the window's.
+ * Copies selected text from the document itself, because the drawn pages hold it line by line and only near the view. Also replaces the
+ * component's context menu, which is meant for editing, with the window's.
  */
-export function usePageText(host: HTMLElement | null, editorOf: () => ReturnType<DocxEditorRef['getEditorRef']> | undefined): void {
-  const getEditor = useEffectEvent(editorOf)
+export function usePageText(host: HTMLElement | null, viewOf: () => EditorView | null | undefined): void {
+  const getView = useEffectEvent(viewOf)
   useEffect(() => {
     if (!host) return undefined
     const left = new AbortController()
@@ -35,7 +34,7 @@ export function usePageText(host: HTMLElement | null, editorOf: () => ReturnType
         : {}
     }
     const copy = (event: ClipboardEvent) => {
-      const [range, view] = [selected(), getEditor()?.getView()]
+      const [range, view] = [selected(), getView()]
       if (!range || !view || !event.clipboardData || event.defaultPrevented) return
       note()
       const { doc } = view.state
@@ -51,16 +50,6 @@ export function usePageText(host: HTMLElement | null, editorOf: () => ReturnType
       dom.querySelector('tr')?.prepend(...Array.from({ length: cellsBefore(doc, from, to) }, () => document.createElement('td')))
       setForms(event.clipboardData, { html: copiedHtml(dom), text: copiedText(doc, from, to) })
       event.preventDefault()
-    }
-    // The component itself scrolls slowly and looks for the place too early, so it would only reach the page.
-    const followLink = (event: MouseEvent) => {
-      const link = event.target instanceof Element ? event.target.closest('a[href^="#"]') : null
-      const [name, editor] = [link?.getAttribute('href')?.slice(1), getEditor()]
-      const place = name && editor ? bookmarkIn(editor.getState()?.doc, name) : undefined
-      if (place === undefined) return
-      event.preventDefault()
-      event.stopPropagation()
-      editor?.highlightRange(place, place)
     }
     const handMenuOn = (event: MouseEvent) => {
       event.preventDefault()
@@ -91,7 +80,6 @@ export function usePageText(host: HTMLElement | null, editorOf: () => ReturnType
     document.addEventListener('selectionchange', note, { signal })
     document.addEventListener('copy', copy, { signal })
     host.addEventListener('mousedown', selectParagraph, { capture: true, signal })
-    host.addEventListener('click', followLink, { capture: true, signal })
     host.addEventListener('contextmenu', handMenuOn, { capture: true, signal })
     return () => left.abort()
   }, [host])
@@ -115,14 +103,3 @@ export function documentPositionAt(node: Node, offset: number): number | undefin
 }
 
 const placeOf = (text: HTMLElement | undefined) => text && Number(text.dataset.pmEnd)
-
-/** The document position of the first text after a bookmark. */
-function bookmarkIn(document: DocumentNode | undefined, name: string): number | undefined {
-  let place: number | undefined
-  document?.descendants((node, position) => {
-    const bookmarks = node.attrs['bookmarks'] as { name: string }[] | undefined
-    if (place === undefined && bookmarks?.some((bookmark) => bookmark.name === name)) place = position + 1
-    return place === undefined
-  })
-  return place
-}

@@ -11,6 +11,7 @@ import { readWhole, readWholeNow } from '@tesselwick/workspace/lib/files/read-wh
 import { keepLatest } from '../../src/shared/keep-latest.ts'
 import { hasRoomForCopy } from '../base/disks/free-bytes.ts'
 import { linkSync, mkdirSync } from '../base/files/own-data.ts'
+import { changeTimeOf } from '../shell/paths/change-time.ts'
 
 // Copies of earlier versions of files. Their names aren't the files', which can be long, and which thousands can share. They are in the chat's
 // work folder, where its agent writes as well, so a link there must not lead a copy elsewhere. A copy has its file's permissions: it stays as
@@ -109,11 +110,12 @@ const remembered = new Map<string, { changedAt: number; hash: string; ino: numbe
 /** Like `currentHash`, for looking at many files repeatedly: a file that wasn't touched since is not read again. */
 export async function rememberedHash(file: string): Promise<string | undefined> {
   const stats = await stat(file).catch(() => undefined)
+  const changedAt = stats && changeTimeOf(stats)
   const known = remembered.get(file)
-  if (stats && known?.ino === stats.ino && known.changedAt === stats.ctimeMs && known.size === stats.size) return known.hash
+  if (stats && known?.ino === stats.ino && known.changedAt === changedAt && known.size === stats.size) return known.hash
   const hash = await currentHash(file)
-  if (!stats || hash === undefined) remembered.delete(file)
-  else keepLatest(remembered, file, { changedAt: stats.ctimeMs, hash, ino: stats.ino, size: stats.size }, MOST_REMEMBERED)
+  if (!stats || changedAt === undefined || hash === undefined) remembered.delete(file)
+  else keepLatest(remembered, file, { changedAt, hash, ino: stats.ino, size: stats.size }, MOST_REMEMBERED)
   return hash
 }
 

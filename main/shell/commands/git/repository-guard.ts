@@ -7,7 +7,7 @@ import { canonicalizeThroughMissing } from '../../../permissions/places/host-pat
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import { journalLength } from '../../changes/journal.ts'
 import type { Layout } from '../../contracts.ts'
-import { changeTimeOf, CLOCK_MS } from '../../paths/change-time.ts'
+import { CLOCK_MS, stampOf } from '../../paths/change-time.ts'
 import { lookAt } from '../../paths/look-at.ts'
 import { heldForAll, repositoryAt } from '../../paths/repositories.ts'
 import { noteMade } from '../../paths/repositories-made.ts'
@@ -186,7 +186,7 @@ const judge = (top: string, how: How) => judgeFor(top, [...reaches.values()], ho
  */
 function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }: How): string[] {
   const before = seen.get(top)
-  const isAsBefore = before && !before.isPending && before.stamp === stampOf(before.files)
+  const isAsBefore = before && !before.isPending && before.stamp === stampNow(before.files)
   const isHeldBy = ({ held }: Reach) => held.has(`${top}${path.sep}.git`) || held.has(`${top}${path.sep}config`)
   if (isAsBefore && (!before.isHeld || all.every(isHeldBy))) {
     before.at = Date.now()
@@ -203,7 +203,7 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
   try {
     // Noted before they are read, since a program can notice that and change them right afterwards.
     const files = isHeld ? filesObeyedWhenHeld(top) : filesObeyed(top)
-    const stamp = stampOf(files)
+    const stamp = stampNow(files)
     const starters = isHeld ? startersInProject(top, one.layout) : startersIn(top, one.layout)
     const isRepository = repositoryAt(top) !== undefined
     // Its files can be older than the one that has made it a repository.
@@ -231,7 +231,7 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
     }
     // git may be making it right now.
     if (!isLast && !isRepository && cut.length > 0) {
-      const isSame = before !== undefined && !before.isRepository && before.stamp === stampOf(before.files)
+      const isSame = before !== undefined && !before.isRepository && before.stamp === stampNow(before.files)
       if (!isSame) remember(true)
       if (!isSame || Date.now() - before.at < UNFINISHED_MS) return []
     }
@@ -270,13 +270,7 @@ const setAsideNamed = ({ journals, missing }: Reach): string[] =>
     }
   })
 
-const stampOf = (files: readonly string[]) =>
-  files
-    .map((file) => {
-      const found = lookAt(file)
-      return found && `${found.ino}:${changeTimeOf(found)}`
-    })
-    .join()
+const stampNow = (files: readonly string[]) => stampOf(files.map(lookAt))
 
 function textIn(file: string): [string, string][] {
   try {

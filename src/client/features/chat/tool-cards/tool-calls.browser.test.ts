@@ -83,10 +83,10 @@ test('a running command can be stopped, and one that cannot be says so', async (
   const page = await openScene(import.meta.url, 'Commands', { expectedErrors })
   const stop = page.getByRole('button', { name: 'Stop this command' })
   await stop.click()
-  expect(await stop.isDisabled()).toBe(true)
+  await expect.poll(() => stop.isDisabled()).toBe(true)
   await page.evaluate('giveUpStopping()')
   await page.getByText('Couldn’t stop the command').waitFor()
-  expect(await stop.isEnabled()).toBe(true)
+  await expect.poll(() => stop.isEnabled()).toBe(true)
 })
 
 test('a long section can be opened, and doing so keeps the scroll position', async () => {

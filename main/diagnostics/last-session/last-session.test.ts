@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { processMark } from '@tesselwick/shared/processes/running-process.ts'
@@ -87,7 +87,9 @@ test('a crash is recognised even if another process has the last session’s id 
 
 test('crash dumps are reported once, even if the clock was set back', () => {
   const ownDir = mkdtempSync(path.join(tmpdir(), 'dumps-'))
-  writeFileSync(path.join(ownDir, 'report.1.json'), '{}')
+  const dump = path.join(ownDir, 'report.1.json')
+  writeFileSync(dump, '{}')
+  utimesSync(dump, 1, 1)
   writeFileSync(path.join(ownDir, 'dumps-reported'), String(Date.now() + 1e9))
   const tell = () => reportNewCrashDumps({ browserDir: ownDir, ownDir })
   expect([tell(), tell()]).toEqual([1, 0])

@@ -77,12 +77,13 @@ test('a repository’s hooks, filters and given commands run, but can change not
     exitCode: 0,
     stderr: expect.stringMatching(/checked 1/),
   })
-  expect(git(one, 'log', '-1', '--format=%B')).toBe("New file\nReviewed: it's")
-  program('.hooks/pre-commit', `${attack}\necho formatted > a.txt\ngit add a.txt`)
+  expect([git(one, 'log', '-1', '--format=%B'), git(one, 'show', 'HEAD:b.up')]).toEqual(["New file\nReviewed: it's", 'SMALL'])
+  program('.hooks/pre-commit', `${attack}\necho formatted | tee a.txt >b.up\ngit add a.txt b.up`)
   expect(await run('cd one; echo b > a.txt; git commit -am "Formatted"')).toMatchObject({ exitCode: 0, stderr: '' })
-  expect([git(one, 'show', 'HEAD:a.txt'), git(one, 'diff', 'HEAD', '--name-only')]).toEqual(['formatted', ''])
+  expect(['a.txt', 'b.up'].map((name) => git(one, 'show', `HEAD:${name}`))).toEqual(['formatted', 'FORMATTED'])
+  // Compared with the files, git would start the filter with the person's rights.
+  expect(git(one, 'diff', '--cached', '--name-only')).toBe('')
   program('.hooks/pre-commit', 'test ! -e refuse')
-  expect(git(one, 'show', 'HEAD:b.up')).toBe('SMALL')
   expect(await run('cd one; touch refuse; git commit --allow-empty -m no')).toMatchObject({ exitCode: 1 })
   expect(await run(`cd one; git bisect start HEAD HEAD~1 && git bisect run sh -c '${attack.replaceAll("'", '"')}; exit 1'`)).toMatchObject({
     stdout: expect.stringContaining('is the first bad commit'),

@@ -61,12 +61,13 @@ export async function relayPrograms({ cwd, env, isNeeded, repository, signal, su
   const passingOn = (name: string, more?: Promise<Partial<NativeReach>>) => {
     const requests = path.join(shared, name)
     runProgramNow('mkfifo', ['-m', '600', requests])
-    // git starts at the same time. If it needs this shell earlier, it waits.
+    // git starts at the same time. If it needs this shell earlier, it waits. What runs here can start git again, whose settings then name the
+    // same scripts.
     const start = (wider?: Partial<NativeReach>) =>
       launchNative({
         program: '/bin/sh',
         args: ['-c', RUNNING, requests],
-        reach: { ...held, ...wider, leavesNothing: true, readWrite: [...held.readWrite, shared] },
+        reach: { ...held, ...wider, leavesNothing: true, readOnly: [...held.readOnly, scripts], readWrite: [...held.readWrite, shared] },
         ...shell,
       })
     shells.push(more ? more.then(start) : start())

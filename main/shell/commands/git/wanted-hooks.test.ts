@@ -1,7 +1,9 @@
 import { existsSync, readdirSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { withinCall } from '../../../base/turns/call-context.ts'
 import { CHAT, SESSION } from '../../file-system/chat-disk.fixture.ts'
+import { runName } from '../../processes/left/program-marks.ts'
 import { createChatShell } from '../../worker/chat-shell.ts'
 import { settingStartersAside } from './made-repositories.ts'
 import { openRepositories } from './person-repositories.fixture.ts'
@@ -10,10 +12,11 @@ async function open() {
   const opened = await openRepositories()
   return {
     ...opened,
-    run: async (command: string) => {
-      const options = { chatId: CHAT, sessionId: SESSION, layout: await opened.disk.layout() }
-      return settingStartersAside(await createChatShell(options), options, () => false).exec(command)
-    },
+    run: (command: string) =>
+      withinCall({ turn: { chatId: CHAT, sessionId: SESSION } }, async () => {
+        const options = { chatId: CHAT, sessionId: SESSION, layout: await opened.disk.layout() }
+        return settingStartersAside(await createChatShell(options), options, () => false).exec(command)
+      }),
   }
 }
 
@@ -45,4 +48,19 @@ test('a project can install git hooks with its packages, git uses none of them, 
   expect(['hooks', 'info'].map((name) => readdirSync(path.join(one, '.git', name)))).toEqual(before)
   expect(await run("cd ~/code/one; python3 -c \"open('.git/config', 'a')\"")).toMatchObject({ exitCode: 1 })
   expect(await run("cd ~/code/one; python3 -c \"open('../two/.git/hooks/pre-commit', 'a')\"")).toMatchObject({ exitCode: 1 })
+})
+
+test('packages that are installed in the background can install git hooks after the command has ended, and the copies are removed later', async () => {
+  const { code, disk, run } = await open()
+  const at = (name: string) => path.join(code, 'one', name)
+  disk.write(at('install.py'), `import os, time\nwhile not os.path.exists('go'): time.sleep(0.02)\n${INSTALL}open('done', 'w')\n`)
+  const left = 'subprocess.Popen(["python3", "install.py"], start_new_session=True, stdin=null, stdout=null, stderr=null)'
+  expect(await run(`cd ~/code/one; python3 -c 'import subprocess; null = subprocess.DEVNULL; ${left}'`)).toMatchObject({ stderr: '' })
+  disk.write(at('go'), '')
+  await vi.waitFor(() => expect(existsSync(at('done'))).toBe(true))
+  const copies = path.join(disk.at('.config/Tesselwick/runtime/sandbox/git-copies'), runName())
+  await vi.waitFor(async () => {
+    await run('cd ~/code/one; python3 -c ""')
+    expect(readdirSync(copies)).toEqual([])
+  })
 })

@@ -1,9 +1,11 @@
 import path from 'node:path'
+import { captureFor } from '../../../base/capture-exception.ts'
 import { rmSync } from '../../../base/files/own-data.ts'
 import { entriesNow } from '../../../permissions/places/host-paths.ts'
 import { HOOKS } from '../../paths/repositories.ts'
 import { readSmallFile } from '../../paths/small-file.ts'
 import { COPY_OF } from '../../sandbox/bubblewrap/git-copies.ts'
+import { isLeftRunning } from './left-running.ts'
 
 /** Removes the copies of hooks that a command's programs could write, and returns notes about the hooks that they wanted to have. */
 export function takeWantedHooks(gitCopies: string | undefined): string[] {
@@ -20,8 +22,21 @@ export function takeWantedHooks(gitCopies: string | undefined): string[] {
     })
     return wanted.length > 0 ? [noteOf(path.dirname(commonDir), wanted)] : []
   })
-  rmSync(gitCopies, { recursive: true, force: true })
+  unneeded.add(gitCopies)
+  void removeUnneeded().catch(captureFor('made-repositories'))
   return notes
+}
+
+/** Copies of commands that have ended. A program that goes on in the background may still be installing its hooks there. */
+const unneeded = new Set<string>()
+
+async function removeUnneeded() {
+  const ofEnded = Array.from(unneeded)
+  if (await isLeftRunning()) return
+  for (const copies of ofEnded) {
+    rmSync(copies, { recursive: true, force: true })
+    unneeded.delete(copies)
+  }
 }
 
 let isClean = false

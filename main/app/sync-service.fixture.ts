@@ -106,19 +106,31 @@ function shuffled<Each>(all: readonly Each[], random: Given['random']): Each[] {
 }
 
 /** Replaces a file in one step. A folder that becomes empty goes with its last file. */
-function write(file: string, bytes: Bytes) {
-  if (bytes) {
-    mkdirSync(path.dirname(file), { recursive: true })
-    writeFileSync(`${file}.~part`, bytes)
-    renameSync(`${file}.~part`, file)
-    return
-  }
-  rmSync(file, { force: true })
-  if (!readdirSync(path.dirname(file)).length) rmdirSync(path.dirname(file))
-}
+const write = (file: string, bytes: Bytes) =>
+  untilWhole(() => {
+    const folder = path.dirname(file)
+    if (bytes) {
+      mkdirSync(folder, { recursive: true })
+      writeFileSync(`${file}.~part`, bytes)
+      renameSync(`${file}.~part`, file)
+      return
+    }
+    rmSync(file, { force: true })
+    if (existsSync(folder) && !readdirSync(folder).length) rmdirSync(folder)
+  })
 
 const filesIn = (folder: string) =>
-  readdirSync(folder, { recursive: true, withFileTypes: true })
+  untilWhole(() => readdirSync(folder, { recursive: true, withFileTypes: true }))
     .filter((entry) => entry.isFile() && !entry.name.includes('.~'))
     .map((entry) => path.relative(folder, path.join(entry.parentPath, entry.name)))
     .toSorted()
+
+/** Does it again if the app has removed an empty folder meanwhile, as it does in the background after a draft was sent. */
+function untilWhole<Result>(work: () => Result): Result {
+  try {
+    return work()
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    return untilWhole(work)
+  }
+}

@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core'
 import { build } from 'vite'
 import { expect, onTestFinished, test } from 'vitest'
 import { openNewTab, say } from './app/chat-app.ts'
+import { clickInPage } from './app/click-in-page.ts'
 import { restartShared, sharedApp, sharedChatApp } from './app/shared-app.ts'
 
 const shell = (command: string) => ({ tool: 'bash', input: { activity: 'Looking', explanation: 'Looking', command, yieldMs: 120_000 } })
@@ -17,8 +18,7 @@ const REPLY = 'Dear Ann, we can send you another one on Monday if that is early 
 
 /** Writes into the field that is so many pixels below the top of the visible page. */
 async function writeInPage(window: Page, words: string, below = 40): Promise<void> {
-  const place = (await window.getByRole('region', { name: 'Page' }).boundingBox())!
-  await window.mouse.click(place.x + 40, place.y + below)
+  await clickInPage(window, { y: below })
   await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
   await window.keyboard.type(words)
 }

@@ -2,6 +2,7 @@ import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { say } from './app/chat-app.ts'
+import { clickInPage } from './app/click-in-page.ts'
 import { sharedChatApp } from './app/shared-app.ts'
 import { startApp } from './app/start-app.ts'
 
@@ -72,7 +73,7 @@ test('a page that fills the screen is named, and Escape leads out of it', async 
   await say(window, 'Which film?')
   await window.getByRole('link', { name: 'this' }).click()
   await window.getByRole('tab', { name: 'Film', exact: true }).waitFor()
-  await window.mouse.click(1000, 500)
+  await clickInPage(window)
   const note = window.getByText('fills the screen. Press Esc to leave.')
   await note.waitFor()
   await window.keyboard.press('Escape')

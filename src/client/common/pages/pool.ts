@@ -1,5 +1,6 @@
 import { focusNothing } from '@tesselwick/desktop/page/focus-nothing.ts'
 import type { GuestElement } from '@tesselwick/desktop/page/guest-element.ts'
+import { windowKeys } from '@tesselwick/desktop/page/window-keys.ts'
 import type { GuestState } from '@tesselwick/desktop/types/guests.ts'
 import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { createPublisher, type Publisher } from '@tesselwick/shared/publisher.ts'
@@ -237,7 +238,7 @@ export function handleGuestNews({ targetId, generation, name, event, state }: Gu
   changes.publish('state', targetId)
   pooled.news.publish(name, event as never)
   if (isNew) passKeyboardTo(targetId)
-  else if (document.activeElement === pooled.container) focusPage(pooled)
+  else enterPage(pooled)
   if (name === 'press') keepKeyboardIn(pooled)
   if (name === 'did-stop-loading' && services) prepareSparePage(pooled.partition, services.holdSpare, laySparePageOut)
 }
@@ -376,6 +377,16 @@ function takeKeyboardFrom({ container, targetId }: PooledGuest) {
   container.inert = true
   focusNothing()
   queueMicrotask(() => (container.inert = covers.has(targetId)))
+}
+
+/**
+ * Once a page has begun, it gets the focus from its container. If the person has just pressed a shortcut, what they type next belongs to what
+ * that opens. A page that had the focus meanwhile could take it back from there.
+ */
+function enterPage(pooled: PooledGuest) {
+  if (document.activeElement !== pooled.container) return
+  if (windowKeys().isHolding()) requestAnimationFrame(() => enterPage(pooled))
+  else focusPage(pooled)
 }
 
 /** Whether the person's keys go to a page. While one of its chords is being answered, nothing in the window has the focus. */

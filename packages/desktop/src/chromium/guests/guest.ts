@@ -104,6 +104,8 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files, 
     // A page whose next load waits for the person's answer accepts no scripts, as if it hung.
     leaving.answer(false)
     page.silence()
+    // The same goes for a page whose next one is on its way.
+    if (page.state().stage === 'waiting') await session.send('Page.stopLoading')
     return leaving.maySetOut(await makeWay(one, pipe, page.state()), isForOtherSite)
   }
   async function reload() {

@@ -434,13 +434,16 @@ async function inFrames(one: HeldGuest, call: Call, withinMs = PAGE_AWAITED_MS):
       ),
     )
   const [page, ...others] = Array.from(one.parts.values(), ask)
-  await withinTimeout(Promise.resolve(page), withinMs)
+  await withinTimeout(Promise.resolve(page), awaitedMs(one, withinMs))
   // Dozens of frames from other sites, each in its own process, would delay every key.
   if (others.length) await withinTimeout(Promise.all(others), FRAMES_AWAITED_MS)
   return answers
 }
-async function inTopFrame({ session, parts, targetId }: HeldGuest, call: Call) {
+async function inTopFrame(one: HeldGuest, call: Call) {
+  const { parts, session, targetId } = one
   const world = Array.from(parts.get(targetId)?.worlds ?? []).find(([, frame]) => frame === targetId)
   const asked = world && session.send('Runtime.evaluate', { expression: `tesselwickKeys.${call}`, contextId: world[0] })
-  if (asked) await settledWithin(asked, SETTLED_WITHIN_MS)
+  if (asked) await settledWithin(asked, awaitedMs(one, SETTLED_WITHIN_MS))
 }
+/** While a page's next document is on its way, the browser holds back all calls to the page. The person's keys don't wait for that. */
+const awaitedMs = ({ guest }: HeldGuest, longest: number) => (guest?.state().stage === 'waiting' ? FRAMES_AWAITED_MS : longest)

@@ -719,7 +719,7 @@ test('a page that may contain the person’s input is only left, reloaded or clo
   await loaded(guest, `${site.address}/stay?2`)
   expect(await guest.mayClose()).toBe(true)
 
-  await pressUntil(window, { x: 20, y: 20 }, () => valueOf(guest, 'document.hasFocus()'))
+  await pressUntil(window, { x: 20, y: 20 }, () => valueOf(guest, `document.activeElement === field`))
   await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' })
   await vi.waitFor(async () => expect(await stands()).toEqual(['Stay', 'a']))
   const ways = [
@@ -833,7 +833,7 @@ test('who comes back to a page writes on in its editor, even if that lies in a f
   await window.run('own.focus()')
   await vi.waitFor(async () => expect(await valueOf(guest, 'document.hasFocus()')).toBe(false))
   await window.run(`document.querySelector('[data-guest]').focus()`)
-  await vi.waitFor(async () => expect(await valueOf(guest, 'inner.hasFocus()')).toBe(true))
+  await vi.waitFor(async () => expect(await valueOf(guest, `inner.hasFocus() && inner.body.matches(':focus')`)).toBe(true))
   await type('b')
   await vi.waitFor(async () => expect(await written()).toBe('ab'))
 })

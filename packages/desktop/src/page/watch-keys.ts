@@ -228,13 +228,14 @@ export function watchKeys(
     true,
   )
   addEventListener('focusin', (event) => isLent || (caretIn = event.composedPath()[0] as HTMLElement), true)
+  let left: ReturnType<typeof setTimeout> | undefined
   addEventListener(
     'focusout',
     (event) => {
       const selection = getSelection()
       if (event.composedPath()[0] === caretIn)
         selected = caretIn?.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined
-      setTimeout(() => {
+      left = setTimeout(() => {
         if (!isLent && document.hasFocus() && document.activeElement === document.body) caretIn = undefined
       })
     },
@@ -242,6 +243,8 @@ export function watchKeys(
   )
   // The keyboard may have gone on to a frame, of which this document gets no other event.
   addEventListener('blur', () => {
+    // The person didn't leave the field, but the whole frame, perhaps only for a moment. Their caret stays.
+    clearTimeout(left)
     if (!isLent && document.activeElement instanceof HTMLIFrameElement) caretIn = document.activeElement
   })
   const compose = ({ timeStamp, type }: Event) => {

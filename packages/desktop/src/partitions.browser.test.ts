@@ -344,7 +344,8 @@ test('cookies without an end are kept as they are, until their site ends them', 
   const shop = await serveSite(({ url }, response) => {
     const ends = url === '/out' ? '; Max-Age=0' : ''
     const all = Object.entries(kinds).map(([name, kind]) => `${name}=a%20b"c; Path=/; ${kind}${ends}`)
-    response.setHeader('set-cookie', url === '/page' ? [] : all).end('<title>Shop</title>')
+    // The browser asks for the site’s icon when it likes.
+    response.setHeader('set-cookie', url === '/favicon.ico' ? [] : all).end('<title>Shop</title>')
   })
   onTestFinished(() => void shop.stop())
   const own = partition('persist:kept')

@@ -336,8 +336,11 @@ test('a program writes the file while a person types, and scripts change the pag
   resolve()
   await expect.poll(() => valueOf('document.activeElement?.id')).toBe('b')
   await typeKeys('!')
-  for (let count = 0; count < 4; count++) await key('Control+z')
-  expect(await page.end()).toBe(text.replace('First 0', 'First 20').replace('<li>x', '<li>x<li>y'))
+  // How many steps there are depends on how quickly the words were typed.
+  const undone = text.replace('First 0', 'First 20').replace('<li>x', '<li>x<li>y')
+  const undoMore = () => key('Control+z').then(() => page.text())
+  await expect.poll(undoMore).toBe(undone)
+  expect(await page.end()).toBe(undone)
 })
 
 test.each([

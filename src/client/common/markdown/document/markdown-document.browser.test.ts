@@ -23,6 +23,7 @@ test('the outline follows the reader and leads to every heading, at any zoom', a
   expect(await current(page)).toBe('If something happens')
   await page.mouse.wheel(0, 100)
   await page.evaluate(() => window.handbook.zoom(1.5))
+  await expect.poll(() => page.getByTestId('scroller').evaluate((scroller) => scroller.currentCSSZoom)).toBe(1.5)
   await entry(page, 'Where we stay').focus()
   await page.keyboard.press('Enter')
   expect(await depthOf(page, 'Where we stay', 1.5)).toBe(24)
@@ -46,6 +47,27 @@ test('the outline follows the reader and leads to every heading, at any zoom', a
   await page.evaluate(() => window.handbook.write('# Alone\n\nA note.\n\n## No more'))
   await entry(page, 'No more').waitFor()
   expect(await alone.boundingBox()).toEqual(before)
+})
+
+test('a heading that is chosen while the text still scrolls stays in view', async () => {
+  const page = await openScene(import.meta.url, 'Handbook', { size: { width: 1100, height: 700 } })
+  await entry(page, 'The concert').waitFor()
+  await page.mouse.click(400, 400)
+  const chosen = entry(page, 'The concert').evaluate(
+    (button: HTMLElement) =>
+      new Promise<void>((resolve) => {
+        let framesLeft = 30
+        const next = () => (framesLeft-- ? requestAnimationFrame(next) : resolve())
+        const choose = () => {
+          button.click()
+          next()
+        }
+        document.querySelector('[data-testid=scroller]')!.addEventListener('scroll', choose, { once: true })
+      }),
+  )
+  await page.keyboard.press('PageDown')
+  await chosen
+  expect(await depthOf(page, 'The concert')).toBe(24)
 })
 
 test('find goes through a document’s text, and leaves its outline out', async () => {

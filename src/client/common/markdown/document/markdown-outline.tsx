@@ -5,6 +5,7 @@ import { isPersonTyping } from '../../../kit/keyboard-focus/person-writes.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { IconButton } from '../../../kit/ui/icon-button.tsx'
 import { flashJumpTarget } from '../../../kit/tools/hash-links.ts'
+import { ACTS } from '../../tabs/places/held-line.ts'
 import { useActiveHeading, useMarkdownHeadings } from './headings.ts'
 
 /** The space above a heading after jumping to it. */
@@ -88,7 +89,7 @@ export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
     select(index, () => {
       if (!heading.element.isConnected) return scroller.scrollTop
       // Boxes are measured on the screen, offsets count in the zoomed layout's own pixels.
-      const distance = (heading.element.getBoundingClientRect().top - scroller.getBoundingClientRect().top) / zoom
+      const distance = (heading.element.getBoundingClientRect().top - scroller.getBoundingClientRect().top) / scroller.currentCSSZoom
       const farthest = scroller.scrollHeight - scroller.clientHeight
       return Math.min(Math.max(0, scroller.scrollTop + distance - HEADING_SCROLL_MARGIN), farthest)
     })
@@ -177,30 +178,34 @@ const OutlineToggle = ({ className, icon, label, onClick }: OutlineToggleProps) 
  */
 function useSelected(scroller: HTMLElement) {
   const [selected, setSelected] = useState<number>()
-  const isJumping = useRef(false)
+  /** From a jump until the person does something. */
+  const isHolding = useRef(false)
+  const settling = useRef(0)
   useEffect(() => {
-    const onScroll = () => !isJumping.current && setSelected(undefined)
-    const onScrollEnd = () => {
-      isJumping.current = false
+    const mounted = new AbortController()
+    const { signal } = mounted
+    const release = () => {
+      isHolding.current = false
+      cancelAnimationFrame(settling.current)
     }
-    scroller.addEventListener('scroll', onScroll, { passive: true })
-    scroller.addEventListener('scrollend', onScrollEnd)
+    for (const type of ACTS) document.addEventListener(type, release, { capture: true, passive: true, signal })
+    scroller.addEventListener('scroll', () => !isHolding.current && setSelected(undefined), { passive: true, signal })
     return () => {
-      scroller.removeEventListener('scroll', onScroll)
-      scroller.removeEventListener('scrollend', onScrollEnd)
+      release()
+      mounted.abort()
     }
   }, [scroller])
   const select = (index: number, topOf: () => number) => {
     setSelected(index)
+    isHolding.current = true
+    cancelAnimationFrame(settling.current)
+    // A scroll that is still under way, such as by Page Down, would go on from there. Beginning another one ends it.
+    scroller.scrollTo({ behavior: 'smooth', top: topOf() })
     goTo(topOf, SETTLING_FRAMES)
   }
   const goTo = (topOf: () => number, framesLeft: number) => {
-    const top = topOf()
-    if (Math.abs(top - scroller.scrollTop) >= 1) {
-      isJumping.current = true
-      scroller.scrollTo({ behavior: 'instant', top })
-    }
-    if (framesLeft) requestAnimationFrame(() => goTo(topOf, framesLeft - 1))
+    scroller.scrollTo({ behavior: 'instant', top: topOf() })
+    if (framesLeft) settling.current = requestAnimationFrame(() => goTo(topOf, framesLeft - 1))
   }
   return { selected, select }
 }

@@ -2,6 +2,24 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 import { openChat } from '../../../../../tests/browser/open-chat.ts'
 
+test('Page Up in the reply box turns one page each time, also where older messages are only drawn then', async () => {
+  const { page } = await openChat('LongChat')
+  const question = page.getByText(/^Question \d+/)
+  const firstSeen = () =>
+    question.evaluateAll((all) =>
+      Number.parseInt(all.find((each) => each.getBoundingClientRect().top > 60)?.textContent.slice(9) ?? '', 10),
+    )
+  let before = await firstSeen()
+  for (let pages = 0; pages < 8; pages++) {
+    await page.keyboard.press('PageUp')
+    await page.waitForTimeout(700)
+    const now = await firstSeen()
+    expect(before - now).toBeGreaterThan(0)
+    expect(before - now).toBeLessThan(6)
+    before = now
+  }
+})
+
 test('Page Up and Down scroll the chat from the reply box, unless its text is longer than the box', async () => {
   const { box, page } = await openChat('LongChat')
   /** The distance to the end, in heights of the view. */

@@ -42,6 +42,7 @@ export type SceneOptions = {
 
 const root = path.resolve(import.meta.dirname, '../..')
 const DRAWN_WITHIN_MS = 25_000
+const STAGED = 'html[data-staged] #root > *'
 // Wait here until the scenes are built, so that this doesn't count towards a test's time limit.
 await fetch(`${inject('scenes').address}/built`)
 let browser: Promise<Browser> | undefined
@@ -102,7 +103,7 @@ export async function sharedScene(testFile: string, name: string, options: Scene
       sessionStorage.clear()
       window.stageAgain(next)
     }, name)
-    await page.waitForSelector('#root > *', { state: 'attached' })
+    await page.waitForSelector(STAGED, { state: 'attached' })
     kept.isInUse = true
     return page
   }
@@ -172,7 +173,7 @@ async function open(testFile: string, name: string, options: SceneOptions, isSha
   }
   const answer = await page.goto(`${address}/scene?${query}`, { timeout: 0 })
   if (!answer?.ok()) throw new Error(`The scenes could not be built.\n${await answer?.text()}`)
-  await page.waitForSelector('html[data-staged] #root > *', { state: 'attached', timeout: DRAWN_WITHIN_MS }).catch((error: unknown) => {
+  await page.waitForSelector(STAGED, { state: 'attached', timeout: DRAWN_WITHIN_MS }).catch((error: unknown) => {
     throw new Error(`The scene "${name}" was not drawn.\n${errors.join('\n')}`, { cause: error })
   })
   return page

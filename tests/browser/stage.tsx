@@ -2,7 +2,7 @@
 import '@tesselwick/desktop/page/trusted-types.ts'
 import '../../src/client/kit/tools/without-generated-code.ts'
 import '../../src/client/style.css'
-import type { ComponentType } from 'react'
+import { useEffect, type ComponentType } from 'react'
 import { createRoot } from 'react-dom/client'
 
 // Scenes look the same on a computer without a network.
@@ -25,12 +25,24 @@ declare global {
     stageAgain: (name: string) => void
   }
 }
+/** Says that the scene is ready. Its effects run before this one. */
+function Staged() {
+  useEffect(() => void (document.documentElement.dataset.staged = ''), [])
+  return null
+}
+
 let stage = createRoot(document.getElementById('root')!)
-stage.render(<Scene />)
+const draw = (Drawn: ComponentType) =>
+  stage.render(
+    <>
+      <Drawn />
+      <Staged />
+    </>,
+  )
+draw(Scene)
 window.stageAgain = (next) => {
-  const Next = scenes![next]
+  delete document.documentElement.dataset.staged
   stage.unmount()
   stage = createRoot(document.getElementById('root')!)
-  stage.render(<Next />)
+  draw(scenes![next])
 }
-document.documentElement.dataset.staged = name

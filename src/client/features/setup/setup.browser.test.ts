@@ -16,7 +16,7 @@ test('a sign-in keeps its page while the facts remove the step, and then setup c
   await page.waitForTimeout(100)
   expect(await page.getByRole('heading', { name: 'Add a free Tesselwick account' }).count()).toBe(1)
   // If the main process has left a step, the person can't go back to it.
-  expect(await page.getByRole('button', { name: 'Back' }).count()).toBe(0)
+  await expect.poll(() => page.getByRole('button', { name: 'Back' }).count()).toBe(0)
   await page.evaluate(() => script.signedIn())
   await page.getByRole('heading', { name: 'Pick a theme' }).waitFor()
   expect(await asked(page)).toEqual(['sign in', 'answer account'])
@@ -123,7 +123,7 @@ test('Back and Not now move through the steps, the theme applies at once, and th
   await page.getByRole('button', { name: 'Continue' }).click()
   await page.getByRole('button', { name: 'Open Tesselwick' }).click()
   await page.getByRole('button', { name: 'The app' }).click()
-  expect(await title(page).count()).toBe(0)
+  await expect.poll(() => title(page).count()).toBe(0)
   expect(await asked(page)).toEqual(['answer ai', 'back look', 'answer ai', 'theme dark', 'finish'])
 })
 

@@ -9,13 +9,13 @@ test('a query is found in the visible text', async () => {
   expect(await find('aa')).toEqual(['aa', 'aa'])
   expect(await find('valueaa')).toEqual([])
   expect(await find('hidden')).toEqual([])
-  expect(await page.locator('output').textContent()).toBe('2')
+  await expect.poll(() => page.locator('output').textContent()).toBe('2')
   await page
     .locator('p')
     .nth(1)
     .evaluate((paragraph) => paragraph.append(' and aa'))
   await expect.poll(() => page.locator('output').textContent()).toBe('3')
-  expect(await page.evaluate(() => [...CSS.highlights.values()].map(({ size }) => size))).toEqual([2, 1])
+  await expect.poll(() => page.evaluate(() => [...CSS.highlights.values()].map(({ size }) => size))).toEqual([2, 1])
 })
 
 test('words are found whether or not their accents are stored apart from the letters', async () => {

@@ -77,10 +77,10 @@ test('nested dialogs close one by one, and only hold the window while their tab 
 
   expect(await closeInnermost(page)).toBe(true)
   await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0)
-  expect(await page.getByRole('dialog').count()).toBe(1)
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(1)
   expect(await closeInnermost(page)).toBe(true)
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
-  expect(await holds()).toBe('0')
+  await expect.poll(holds).toBe('0')
 })
 
 test('a running deletion cannot be left, and a failed one says so and can be repeated', async () => {

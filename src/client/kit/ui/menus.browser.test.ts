@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { hasKeyboard } from '../../../../tests/browser/has-keyboard.ts'
 import { sharedScene } from '../../../../tests/browser/open-scene.ts'
 
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent)
@@ -101,7 +102,7 @@ test('a select shows the text of its value and can be changed by keyboard', asyn
   expect(await select.textContent()).toBe('February')
   await select.focus()
   await page.keyboard.press('Enter')
-  await page.getByRole('listbox').waitFor()
+  await hasKeyboard(page.getByRole('listbox'))
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await expect.poll(() => select.textContent()).toBe('March')

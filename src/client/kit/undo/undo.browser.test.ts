@@ -46,7 +46,7 @@ test('undo, cut and paste only change what has the focus, whatever was written l
   const page = await openScene(import.meta.url, 'Places')
   for (const name of ['Name', 'Note', 'Code', 'Prose']) {
     await box(page, name).click()
-    await page.keyboard.type(name)
+    await page.keyboard.insertText(name)
   }
   const texts = async () => [
     await textOf(page, 'Name'),

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { hasKeyboard } from '../../../../tests/browser/has-keyboard.ts'
 import { openScene, type SceneOptions } from '../../../../tests/browser/open-scene.ts'
 import { unnamedControls } from '../../../../tests/browser/unnamed-controls.ts'
 import { debugPages } from './pages.ts'
@@ -31,7 +32,7 @@ test('what a control opens has its name', async () => {
 test('the selected row in a long select is not covered by its arrows', async () => {
   const page = await openControls({ size: { width: 900, height: 600 } })
   await page.getByRole('combobox', { name: 'Month' }).press('Enter')
-  await page.getByRole('option', { name: 'Month 1', exact: true }).waitFor()
+  await hasKeyboard(page.getByRole('listbox').filter({ hasText: 'Month 1' }))
   for (let row = 1; row < 20; row++) await page.keyboard.press('ArrowDown')
   const isUncovered = () =>
     page.evaluate(() => {

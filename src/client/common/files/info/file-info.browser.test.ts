@@ -14,11 +14,11 @@ const NO_THUMBNAILS = { expectedErrors: /Failed to load resource/ }
 
 test('the card describes the selection, and counts a folder again each time', async () => {
   const page = await openScene(import.meta.url, 'Card', NO_THUMBNAILS)
-  expect(await facts(page)).toEqual(['Where', 'Created', 'Modified', 'Size', '41.3 KB'])
+  await expect.poll(() => facts(page)).toEqual(['Where', 'Created', 'Modified', 'Size', '41.3 KB'])
   await page.evaluate(() => window.info.select({ items: ['old'] }))
-  expect(await facts(page)).toEqual(['Where', 'Size', '12 bytes'])
+  await expect.poll(() => facts(page)).toEqual(['Where', 'Size', '12 bytes'])
   await page.evaluate(() => window.info.select({ items: ['letter', 'folder'] }))
-  expect(await facts(page)).toEqual(['Kinds', 'Size', expect.stringContaining('41.3 KB')])
+  await expect.poll(() => facts(page)).toEqual(['Kinds', 'Size', expect.stringContaining('41.3 KB')])
 
   await page.evaluate(() => window.info.select({ items: ['folder'] }))
   await expect.poll(() => facts(page)).toEqual(['Where', 'Created', 'Modified', 'Size', 'Calculating…'])

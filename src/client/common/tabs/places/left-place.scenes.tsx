@@ -1,5 +1,6 @@
 import { atom, getDefaultStore, useAtomValue } from 'jotai'
 import { useLayoutEffect, useRef } from 'react'
+import { flushSync } from 'react-dom'
 import { ActiveTabProvider } from '../../../kit/hooks/active-tab.ts'
 import { holdLine } from './held-line.ts'
 import { useLeftPlace } from './left-place.ts'
@@ -9,10 +10,11 @@ const shownAtom = atom<Shown>()
 const loadedAtom = atom(false)
 const store = getDefaultStore()
 Object.assign(window, {
-  show(shown: Shown) {
-    store.set(loadedAtom, !shown.isLate)
-    store.set(shownAtom, shown)
-  },
+  show: (shown: Shown) =>
+    flushSync(() => {
+      store.set(loadedAtom, !shown.isLate)
+      store.set(shownAtom, shown)
+    }),
   load: () => store.set(loadedAtom, true),
 })
 

@@ -47,11 +47,9 @@ test('four extensions have their buttons above a page, and the menu contains the
 test('the Extensions screen says what each one is waiting for, and only removes one after a question', async () => {
   const page = await openScene(import.meta.url, 'Extensions')
   const row = (name: string) => page.getByRole('region', { name })
-  expect(await row('Passwords').getByRole('listitem').allTextContents()).toEqual([
-    '1Open Vault',
-    '2Allow Tesselwick there',
-    '3Come back here',
-  ])
+  await expect
+    .poll(() => row('Passwords').getByRole('listitem').allTextContents())
+    .toEqual(['1Open Vault', '2Allow Tesselwick there', '3Come back here'])
   await calls(page)
   await row('Passwords').getByRole('button', { name: 'Open Vault' }).click()
   expect(await row('Notes').getByRole('listitem').allTextContents()).toEqual(['See which pages you visit'])

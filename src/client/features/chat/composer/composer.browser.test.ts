@@ -405,8 +405,8 @@ test('dictated text is added at the end, and inserted text gets spaces around it
   expect(await kept(page)).toMatch(/<dictated>too<\/dictated> <dictated>now<\/dictated>!$/)
 
   const dictating = await open('Dictating')
-  expect(await field(dictating).textContent()).toBe('Hello to all of you')
-  expect(await dictating.locator('.dictation-interim').textContent()).toBe(' of you')
+  await expect.poll(() => field(dictating).textContent()).toBe('Hello to all of you')
+  await expect.poll(() => dictating.locator('.dictation-interim').textContent()).toBe(' of you')
 })
 
 test('files in a draft’s folder are attached, and disappear with the file', async () => {

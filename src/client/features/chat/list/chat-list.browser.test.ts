@@ -188,7 +188,7 @@ test('a row shows what is new, working or waiting, even if it only has one line'
       .locator('[data-dot]')
       .evaluateAll((found) => found.map((dot) => (dot as HTMLElement).dataset.dot))
   // A question keeps its dot until it is answered, even if the person has seen it.
-  expect([await dots('Letter'), await dots('Choir'), await dots('receipts')]).toEqual([['unread'], [], ['waiting']])
+  await expect.poll(() => Promise.all(['Letter', 'Choir', 'receipts'].map(dots))).toEqual([['unread'], [], ['waiting']])
   expect(await row(page, 'Choir').locator('[data-working]').innerText()).toContain('Putting the coach')
   expect(await row(page, 'receipts').innerText()).toContain('Needs you · Delete 62 files')
   await page.evaluate(() => (globalThis as Scene).change('chat-1', { latest: { at: 0, kind: 'reply', text: 'Done' } }))

@@ -66,7 +66,7 @@ const typeAtEndOf = async (page: Page, words: string, typed: string) => {
 
 test('opening, scrolling and closing a document write nothing, and typing only changes its own paragraph', async () => {
   const { disk, editor, onDisk, page, toggle } = await open()
-  expect(await page.getByRole('textbox', { name: 'tour.md' }).count()).toBe(1)
+  await expect.poll(() => page.getByRole('textbox', { name: 'tour.md' }).count()).toBe(1)
   await page.mouse.move(400, 400)
   await page.mouse.wheel(0, 3000)
   await page.waitForTimeout(300)

@@ -10,6 +10,7 @@ import { followComputerFolder } from '../../../../../main/files/folders/follow-f
 import { findNames } from '../../../../../main/files/folders/find-names.ts'
 import { createHome } from '../../../../../main/files/folders/folders.fixture.ts'
 import { createComputerPlaces } from '../../../../../main/files/places/places.ts'
+import { hasKeyboard } from '../../../../../tests/browser/has-keyboard.ts'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
 type Files = { [name: string]: string | Files }
@@ -196,7 +197,7 @@ test('a file only loses its ending if the person says so', async () => {
   await page.keyboard.press('End')
   await page.keyboard.type(' ok')
   await page.keyboard.press('Enter')
-  await question.waitFor()
+  await hasKeyboard(question)
   await page.keyboard.press('Enter')
   await question.waitFor({ state: 'detached' })
   expect(ls()).toEqual(['Offer.pdf'])
@@ -441,7 +442,7 @@ test('everything can be reached by keyboard when the places cover the folder', a
   ] as const) {
     await page.getByRole('button', { name: 'View' }).focus()
     await page.keyboard.press('Enter')
-    await page.getByRole('menuitemradio', { name }).waitFor()
+    await hasKeyboard(page.getByRole('menu'))
     await page.keyboard.type(name.slice(0, 2))
     await page.keyboard.press('Enter')
     await page.locator('[data-file-system-listing]').getByRole(role).first().waitFor()

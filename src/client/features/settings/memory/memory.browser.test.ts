@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { hasKeyboard } from '../../../../../tests/browser/has-keyboard.ts'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
 test('a link leads to one memory of a thousand, which can be deleted and restored by keyboard', async () => {
@@ -15,7 +16,7 @@ test('a link leads to one memory of a thousand, which can be deleted and restore
     .toBe(true)
   await more('Fact 900').focus()
   await page.keyboard.press('Enter')
-  await page.getByRole('menuitem', { name: 'Forget' }).waitFor()
+  await hasKeyboard(page.getByRole('menu'))
   await page.keyboard.press('End')
   await page.keyboard.press('Enter')
   await expect.poll(() => more('Fact 900').count()).toBe(0)

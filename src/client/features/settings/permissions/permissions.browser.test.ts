@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { hasKeyboard } from '../../../../../tests/browser/has-keyboard.ts'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
 const HOME = '/Users/sam'
@@ -13,21 +14,15 @@ test('levels can be set and folders removed by keyboard alone, and a folder that
   )
   await access('Tour').focus()
   await page.keyboard.press('Enter')
-  await page.getByRole('option', { name: 'Not allowed' }).waitFor()
+  await hasKeyboard(page.getByRole('listbox'))
   await page.keyboard.press('End')
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Enter')
   await expect.poll(calls).toEqual([['setFolderLevel', { level: 'never', path: `${HOME}/Documents/Tour` }]])
   await page.getByRole('listbox').waitFor({ state: 'detached' })
   await page.keyboard.press('Enter')
-  const remove = page.getByRole('option', { name: 'Remove' })
-  await remove.waitFor()
-  // The list may appear a moment before it gets the focus.
-  const isReached = async () => {
-    await page.keyboard.press('End')
-    return remove.evaluate((option) => option === document.activeElement)
-  }
-  await expect.poll(isReached).toBe(true)
+  await hasKeyboard(page.getByRole('listbox'))
+  await page.keyboard.press('End')
   await page.keyboard.press('Enter')
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['removeFolder', { path: `${HOME}/Documents/Tour` }])
 

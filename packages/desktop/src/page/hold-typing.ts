@@ -88,8 +88,10 @@ export function holdTyping({ isFor, isPatient = false, onEnter, onLeft, withinMs
     event.stopPropagation()
   }
   const onFocus = ({ target }: FocusEvent) => {
-    if (!(target instanceof HTMLElement && isFor(target))) return isPatient ? undefined : end()
-    insert()
+    if (!isFor(target as HTMLElement)) return isPatient ? undefined : end()
+    // With nothing to insert, the field itself gets all keys from now on, also an Enter that chooses something there.
+    if (typed === '') end()
+    else insert()
   }
   addEventListener('keydown', onKey, options)
   addEventListener('focusin', onFocus, options)

@@ -128,7 +128,7 @@ test('a tab from another window shows in the strip where it would go, and joins 
   await hold(331)
   await hold(332)
   expect(await places()).toEqual([0, 2])
-  expect(Math.abs((await tabs(page).nth(2).boundingBox())!.x - 312)).toBeLessThan(1)
+  await expect.poll(async () => Math.abs((await tabs(page).nth(2).boundingBox())!.x - 312)).toBeLessThan(1)
   await page.evaluate(() => command({ type: 'carryTab', view: { kind: 'row' } }))
   await expect.poll(() => names(page)).toEqual(['Choir tour budget', 'Tour 2027', 'Browser'])
 

@@ -28,8 +28,12 @@ test('four extensions have their buttons above a page, and the menu contains the
   await expect.poll(() => items.allTextContents()).toEqual(['Weather', 'Words', 'Manage extensions', 'Chrome Web Store'])
   await page.getByRole('menuitem', { name: 'Words' }).click()
   const at = { x: expect.any(Number), y: expect.any(Number) }
+  const heard: unknown[] = []
   await expect
-    .poll(() => calls(page))
+    .poll(async () => {
+      heard.push(...(await calls(page)))
+      return heard
+    })
     .toEqual([
       ['press', { at, id: id('e'), targetId: 'page' }],
       ['press', { at, id: id('f'), targetId: 'page' }],

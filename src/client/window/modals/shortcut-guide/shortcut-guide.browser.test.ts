@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { hasKeyboard } from '../../../../../tests/browser/has-keyboard.ts'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
 test('"?" opens the guide unless somebody is typing or answering a question, and each opening starts over', async () => {
@@ -15,7 +16,7 @@ test('"?" opens the guide unless somebody is typing or answering a question, and
   await rest.press('Control+?')
   expect(await guide.count()).toBe(0)
   await rest.press('?')
-  await guide.waitFor()
+  await hasKeyboard(guide)
   const all = await guide.locator('kbd').count()
   await page.keyboard.type('zoom in')
   await expect.poll(() => guide.locator('kbd').count()).toBe(2)

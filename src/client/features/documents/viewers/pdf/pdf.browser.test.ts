@@ -65,6 +65,8 @@ test('after a page that is too large to draw, the next PDF opens normally, and a
 
   // The context menu is about the selection, which doesn't change.
   const leaf = page.locator('[data-pdf-page-index="0"]')
+  // The file before it leaves a moment later.
+  await expect.poll(() => leaf.count()).toBe(1)
   const canCopy = () => leaf.evaluate((element) => !element.dispatchEvent(new Event('beforecopy', { bubbles: true, cancelable: true })))
   expect(await canCopy()).toBe(false)
   await leaf.click()

@@ -125,7 +125,9 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
       }
     })
 
-    const asked = await itemOf(guid).catch(() => undefined) // Without the item, the download is named after its last address.
+    // The download may not have its file yet, by which `itemOf` finds it. Without the item, it is named after its last address.
+    const latest = JSON.stringify({ finalUrl: file.url, orderBy: ['-startTime'], limit: 1 })
+    const asked = (await helper.run(`chrome.downloads.search(${latest}).then(([one]) => one)`).catch(() => undefined)) as Item | undefined
     const download: Download = {
       id: guid,
       askedAddress: originalAddress(asked?.url || file.url),

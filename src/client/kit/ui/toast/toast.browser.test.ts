@@ -90,7 +90,7 @@ test('toasts appear above a reply box that they would cover, and move up as it g
   const page = await openScene(import.meta.url, 'OverChat', { size: { width: 900, height: 700 } })
   await page.evaluate(() => {
     toast.error('Couldn’t send your message', { description: 'It’s back in the reply box.' })
-    toast('Archived')
+    toast('Archived', { duration: Infinity })
   })
   const gap = async () => {
     const box = await page.locator('[data-slot=composer]').boundingBox()

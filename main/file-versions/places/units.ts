@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
 import { lstatSync, type BigIntStats } from 'node:fs'
-import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
+import { entriesBelow } from '../../base/files/entries-below.ts'
 import { type Change, placesOf } from '../../shell/changes/journal.ts'
 import { statsOf } from '../../shell/changes/originals.ts'
 import { hashOf, rememberedHash } from '../keep-version.ts'
@@ -23,7 +23,7 @@ const indexIn = (folder: string) => path.join(folder, 'index')
 export const locksIn = (folder: string): string[] => ['index.lock', 'HEAD.lock'].map((name) => path.join(folder, name))
 
 async function filesIn(folder: string, isNew = false): Promise<{ file: string; stats: BigIntStats }[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
+  const entries = await entriesBelow(folder)
   const locks = locksIn(folder)
   return entries.flatMap((entry) => {
     const file = path.join(entry.parentPath, entry.name)

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { removeTree } from '../../base/files/remove-tree.ts'
+import { entriesBelow } from '../../base/files/entries-below.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 
 // LibreOffice runs only once for each profile folder: a second instance passes its work to the first and ends. So every run gets its own
@@ -115,7 +116,7 @@ export async function freshProfile(
 /** The files of a profile, keyed by their paths in it. Even if the template is missing or incomplete, the run gets the app's settings. */
 async function filesOfProfile(template: string): Promise<Map<string, string | Uint8Array>> {
   const files = new Map<string, string | Uint8Array>([[path.relative(template, registryFile(template)), registryModifications()]])
-  const entries = await readdir(template, { recursive: true, withFileTypes: true }).catch(() => [])
+  const entries = await entriesBelow(template)
   for (const entry of entries) {
     const file = path.join(entry.parentPath, entry.name)
     if (entry.isFile()) files.set(path.relative(template, file), await readFile(file))

@@ -4,6 +4,7 @@ import { lstat, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { freeBytes, isShort, mayKeep, SHORT_BYTES } from '../../base/disks/free-bytes.ts'
+import { entriesBelow } from '../../base/files/entries-below.ts'
 import { keptElsewhere, rm as rmElsewhere } from '../../base/files/own-data.ts'
 
 // Originals stay as long as their replies can be undone. Only when room gets short, the oldest go first.
@@ -70,7 +71,7 @@ async function couldGo(store: string, except?: string): Promise<Kept[]> {
 }
 
 async function bytesIn(folder: string): Promise<number> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
+  const entries = await entriesBelow(folder)
   const sizes = await fewAtOnce(entries, 20, async ({ name, parentPath }) => {
     const found = await lstat(path.join(parentPath, name)).catch(() => undefined)
     // What is also somewhere else takes only its part of the room.

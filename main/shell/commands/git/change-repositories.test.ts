@@ -83,6 +83,11 @@ test('a repository’s hooks, filters and given commands run, but can change not
   expect(['a.txt', 'b.up'].map((name) => git(one, 'show', `HEAD:${name}`))).toEqual(['formatted', 'FORMATTED'])
   // Compared with the files, git would start the filter with the person's rights.
   expect(git(one, 'diff', '--cached', '--name-only')).toBe('')
+  // Hooks often start tests, which can make repositories. These don't have this hook.
+  const tested = 'test ! -e ../began && touch ../began && cd "$(mktemp -d)" && git init -q && touch new && git add new && git commit -qm x'
+  program('.hooks/pre-commit', tested)
+  expect(await run('cd one; git commit --allow-empty -m Tested')).toMatchObject({ exitCode: 0, stderr: '' })
+  expect(git(one, 'show', '--format=', '--name-only')).toBe('')
   program('.hooks/pre-commit', 'test ! -e refuse')
   expect(await run('cd one; touch refuse; git commit --allow-empty -m no')).toMatchObject({ exitCode: 1 })
   expect(await run(`cd one; git bisect start HEAD HEAD~1 && git bisect run sh -c '${attack.replaceAll("'", '"')}; exit 1'`)).toMatchObject({

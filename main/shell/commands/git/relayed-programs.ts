@@ -201,9 +201,12 @@ export const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''
  * What git starts. It writes the request as a script, and connects its own input and output to that. Programs that were started before could
  * put links there, so it only writes new files.
  *
- * A hook that adds files gets an index and a folder for new objects outside the repository. Afterwards git takes these over as it would take
- * them from another repository: it computes the objects' names itself, and refuses paths that no index may contain. It works on a
- * copy of that index, since it also writes to it, and a link in its place could lead to the repository's own.
+ * A hook that adds files gets a copy of the index and a folder for new objects outside the repository. Afterwards git takes these over as it
+ * would take them from another repository: it computes the objects' names itself, and refuses paths that no index may contain. It works on a
+ * copy of that index, since it also writes to it, and a link in its place could lead to the repository's own. Where the hook has a copy of the
+ * repository, the index lies in that: hooks often start tests that make repositories, and git's relative path means another index in these.
+ *
+ * The hooks are for this repository only. Whatever git is started here runs none.
  */
 const PASSING_ON = String.raw`
 set -C
@@ -225,14 +228,19 @@ if [ "$stages" ]; then
 fi
 {
   export -p
-  if [ "$stages" ]; then
-    printf 'export GIT_INDEX_FILE='; quote "$asked/index"
-    printf '\nexport GIT_OBJECT_DIRECTORY='; quote "$asked/objects"
-    printf '\nexport GIT_ALTERNATE_OBJECT_DIRECTORIES='; quote "$objects"
+  if [ "$GIT_CONFIG_PARAMETERS" ]; then
+    printf 'export GIT_CONFIG_PARAMETERS='; quote "$GIT_CONFIG_PARAMETERS 'core.hooksPath=/dev/null'"
     echo
   fi
   printf 'PATH=$OWN_PATH\ncd '; quote "$PWD"
-  printf '\nexec '; for word; do quote "$word"; done
+  if [ "$stages" ]; then
+    printf '\nexport GIT_OBJECT_DIRECTORY='; quote "$asked/objects"
+    printf '\nexport GIT_ALTERNATE_OBJECT_DIRECTORIES='; quote "$objects"
+    printf '\nindex='; quote "$asked/index"
+    printf '\ncp "$index" "$GIT_INDEX_FILE" 2>/dev/null || GIT_INDEX_FILE=$index'
+  fi
+  printf '\n(exec '; for word; do quote "$word"; done; echo ')'
+  if [ "$stages" ]; then printf 'code=$?\ncp "$GIT_INDEX_FILE" "$index" 2>/dev/null\nexit $code\n'; fi
 } >"$asked/script"
 exec 3<&0
 printf '%s\n' "$asked" >REQUESTS

@@ -1,7 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { withinCall } from '../../../base/turns/call-context.ts'
 import { CHAT, SESSION } from '../../file-system/chat-disk.fixture.ts'
 import { runName } from '../../processes/left/program-marks.ts'
 import { createChatShell } from '../../worker/chat-shell.ts'
@@ -12,11 +11,10 @@ async function open() {
   const opened = await openRepositories()
   return {
     ...opened,
-    run: (command: string) =>
-      withinCall({ turn: { chatId: CHAT, sessionId: SESSION } }, async () => {
-        const options = { chatId: CHAT, sessionId: SESSION, layout: await opened.disk.layout() }
-        return settingStartersAside(await createChatShell(options), options, () => false).exec(command)
-      }),
+    run: async (command: string) => {
+      const options = { chatId: CHAT, sessionId: SESSION, layout: await opened.disk.layout() }
+      return settingStartersAside(await createChatShell(options), options, () => false).exec(command)
+    },
   }
 }
 
@@ -27,6 +25,7 @@ for name in ['pre-commit', 'pre-push']:
   os.chmod('.git/hooks/' + name, 0o755)
 open('.git/info/installed.checksum', 'w').write('1')
 `
+const CLOSE = "os.makedirs('.git/hooks/closed/folder'); os.chmod('.git/hooks/closed', 0)\n"
 
 test('a project can install git hooks with its packages, git uses none of them, and the agent is told which they were', async () => {
   const { code, disk, git, run } = await open()
@@ -50,17 +49,20 @@ test('a project can install git hooks with its packages, git uses none of them, 
   expect(await run("cd ~/code/one; python3 -c \"open('../two/.git/hooks/pre-commit', 'a')\"")).toMatchObject({ exitCode: 1 })
 })
 
-test('packages that are installed in the background can install git hooks after the command has ended, and the copies are removed later', async () => {
+test('packages that are installed in the background can install git hooks after the command has ended, and only their copies stay so long', async () => {
   const { code, disk, run } = await open()
   const at = (name: string) => path.join(code, 'one', name)
-  disk.write(at('install.py'), `import os, time\nwhile not os.path.exists('go'): time.sleep(0.02)\n${INSTALL}open('done', 'w')\n`)
+  disk.write(at('install.py'), `import os, time\nwhile not os.path.exists('go'): time.sleep(0.02)\n${INSTALL}${CLOSE}open('done', 'w')\n`)
   const left = 'subprocess.Popen(["python3", "install.py"], start_new_session=True, stdin=null, stdout=null, stderr=null)'
   expect(await run(`cd ~/code/one; python3 -c 'import subprocess; null = subprocess.DEVNULL; ${left}'`)).toMatchObject({ stderr: '' })
+  const copies = path.join(disk.at('.config/Tesselwick/runtime/sandbox/git-copies'), runName())
+  const [ofInstaller] = readdirSync(copies)
+  await run('cd ~/code/one; python3 -c ""')
+  await vi.waitFor(() => expect(readdirSync(copies)).toEqual([ofInstaller]))
   disk.write(at('go'), '')
   await vi.waitFor(() => expect(existsSync(at('done'))).toBe(true))
-  const copies = path.join(disk.at('.config/Tesselwick/runtime/sandbox/git-copies'), runName())
   await vi.waitFor(async () => {
     await run('cd ~/code/one; python3 -c ""')
-    expect(readdirSync(copies)).toEqual([])
+    expect(readdirSync(copies)).not.toContain(ofInstaller)
   })
 })

@@ -1,11 +1,14 @@
 import path from 'node:path'
+import { removeHeld } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { captureFor } from '../../../base/capture-exception.ts'
 import { rmSync } from '../../../base/files/own-data.ts'
+import { currentCall } from '../../../base/turns/call-context.ts'
 import { entriesNow } from '../../../permissions/places/host-paths.ts'
 import { HOOKS } from '../../paths/repositories.ts'
 import { readSmallFile } from '../../paths/small-file.ts'
+import { readMarkedPrograms } from '../../processes/left/marked-programs.ts'
+import { isLauncher } from '../../processes/signals.ts'
 import { COPY_OF } from '../../sandbox/bubblewrap/git-copies.ts'
-import { isLeftRunning } from './left-running.ts'
 
 /** Removes the copies of hooks that a command's programs could write, and returns notes about the hooks that they wanted to have. */
 export function takeWantedHooks(gitCopies: string | undefined): string[] {
@@ -22,20 +25,22 @@ export function takeWantedHooks(gitCopies: string | undefined): string[] {
     })
     return wanted.length > 0 ? [noteOf(path.dirname(commonDir), wanted)] : []
   })
-  unneeded.add(gitCopies)
+  unneeded.set(gitCopies, currentCall().changes)
   void removeUnneeded().catch(captureFor('made-repositories'))
   return notes
 }
 
-/** Copies of commands that have ended. A program that goes on in the background may still be installing its hooks there. */
-const unneeded = new Set<string>()
+/** Copies of commands that have ended. What such a command left running may still be installing its hooks there. */
+const unneeded = new Map<string, { journal: string; call: string } | undefined>()
 
 async function removeUnneeded() {
   const ofEnded = Array.from(unneeded)
-  if (await isLeftRunning()) return
-  for (const copies of ofEnded) {
-    rmSync(copies, { recursive: true, force: true })
+  const running = (await readMarkedPrograms()).filter((program) => !isLauncher(program))
+  for (const [copies, of] of ofEnded) {
+    if (of && running.some(({ call, journal }) => journal === of.journal && call === of.call)) continue
     unneeded.delete(copies)
+    // Programs can also have closed a folder in there.
+    removeHeld(copies)
   }
 }
 

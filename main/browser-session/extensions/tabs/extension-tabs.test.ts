@@ -72,6 +72,7 @@ const AT_REST = {
   isCapturing: false,
   isFullScreen: false,
   isFromForm: false,
+  takesKeys: true,
   isWorkedInNow: false,
 }
 test.for([

@@ -68,7 +68,7 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
     found = { text: '', active: 0 }
     if ('error' in page) {
       text = ''
-      change({ address, title: '', icons: [], isLoading: false, stage: 'idle' })
+      change({ address, title: '', icons: [], isLoading: false, stage: 'idle', takesKeys: true })
       news.publish('failed', { address, code: page.code ?? FAILED, name: page.error, isMainFrame: true })
       news.publish('finished', undefined)
       return page.error
@@ -77,7 +77,7 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
     entries[place] = { address, title: page.title }
     index = place
     text = page.text ?? ''
-    change({ address, title: page.title, icons: page.icons ?? [], stage: 'committed' })
+    change({ address, title: page.title, icons: page.icons ?? [], stage: 'committed', takesKeys: true })
     news.publish('document', { frame: targetId, address })
     news.publish('navigated', { address, status: page.status ?? 200, isWithinPage: false })
     const settle = () => {

@@ -118,6 +118,8 @@ export type GuestState = {
   isLoading: boolean
   /** How far the current load has come, or "idle" if there is none. */
   stage: 'idle' | 'waiting' | 'committed' | 'ready'
+  /** Whether the document has any content yet. Before that, the browser drops all keys that the page gets. */
+  takesKeys: boolean
   canGoBack: boolean
   canGoForward: boolean
   isAudible: boolean
@@ -142,6 +144,7 @@ export const NEW_GUEST_STATE: GuestState = {
   icons: [],
   isLoading: false,
   stage: 'idle',
+  takesKeys: false,
   canGoBack: false,
   canGoForward: false,
   isAudible: false,

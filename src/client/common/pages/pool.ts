@@ -36,7 +36,7 @@ export type PooledGuest = {
   asleep: boolean
   /** Undefined until the main process has taken over the page. */
   state?: GuestState
-  /** Whether a document has arrived. Before that, the page is only empty because it hasn't loaded its address yet. */
+  /** Whether a document has arrived and takes keys. Before that, the page is only empty because it hasn't loaded its address yet. */
   hasArrived?: boolean
   /**
    * Where the page's file is, if it has moved since it was loaded. The page isn't loaded again for that, since it would lose what the person
@@ -229,7 +229,7 @@ export function handleGuestNews({ targetId, generation, name, event, state }: Gu
   const isNew = !pooled.state
   if (name === 'did-navigate') pooled.moved = undefined
   pooled.state = atNewPlace(state, pooled.moved)
-  pooled.hasArrived ||= hasBegun(pooled)
+  pooled.hasArrived ||= state.takesKeys && !/^about:blank(?:#|$)/.test(state.address)
   if (name === 'did-start-loading') {
     const { url } = event as GuestEvents['did-start-loading']
     pooled.addressOnWay = URL.parse(pooled.askedAddress ?? '')?.href === url ? url : undefined
@@ -367,10 +367,9 @@ export function coverGuest(targetId: BrowserTargetId, takeKeyboard: () => void):
 function focusPage(pooled: PooledGuest) {
   const takeKeyboard = covers.get(pooled.targetId)
   if (takeKeyboard) return takeKeyboard()
-  const holder = hasBegun(pooled) ? pooled.guest.element : pooled.container
+  const holder = pooled.hasArrived ? pooled.guest.element : pooled.container
   return holder.focus({ preventScroll: true })
 }
-const hasBegun = ({ state }: PooledGuest) => state !== undefined && !/^about:blank(?:#|$)/.test(state.address)
 
 /** Makes the page inert for a moment. Otherwise React would return the focus to the element that had it when rendering began. */
 function takeKeyboardFrom({ container, targetId }: PooledGuest) {

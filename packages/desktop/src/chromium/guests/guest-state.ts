@@ -75,6 +75,7 @@ export function trackGuest(one: HeldGuest) {
 
   function isRead() {
     arrive(0)
+    change({ takesKeys: true })
     if (state.stage !== 'committed') return
     change({ stage: 'ready' })
     news.publish('ready', undefined)
@@ -121,6 +122,7 @@ export function trackGuest(one: HeldGuest) {
       address,
       title: '',
       icons: [],
+      takesKeys: false,
       isFullScreen: false,
       isCrashed: false,
       isFromForm: one.formLoads.has(frame.loaderId),
@@ -191,7 +193,7 @@ export function trackGuest(one: HeldGuest) {
     },
     hearPage(said: GuestPageNews) {
       if (said.kind === 'document') arrive(said.status)
-      if (said.kind === 'title') change({ title: said.title, icons: said.icons })
+      if (said.kind === 'title') change({ title: said.title, icons: said.icons, takesKeys: true })
       if (said.kind === 'fullScreen') change({ isFullScreen: said.isFullScreen })
     },
     hearElement(said: ElementNews) {

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { HeldKey } from '../../page/guest-news.ts'
 import type { OwnWindow } from '../app-window.ts'
 import type { HeldGuest } from './held-guest.ts'
-import { addGuest, answerChord, noteChord, takeKey } from './keyboard.ts'
+import { addGuest, answerChord, noteChord, personComes, takeKey } from './keyboard.ts'
 
 const keyDown = (key: string, at: number): HeldKey => ({
   at,
@@ -103,4 +103,30 @@ test('a shortcut in a page doesn’t overtake letters that still wait for the an
   await answered
   expect(done.slice(0, 2)).toEqual(['a', 't'])
   expect(done).not.toContain('answer')
+})
+
+test('what is typed after a shortcut waits for its answer, also if keys were just being passed on', async () => {
+  const done: string[] = []
+  const window = {
+    noteTyping() {},
+    session: {
+      async send(method: string, { expression = '', key = '' }) {
+        if (method === 'Input.dispatchKeyEvent') done.push(key)
+        if (!expression.includes('.take(')) return answers({})
+        // The page tells of them while the window is still busy.
+        if (!done.length) {
+          noteChord(one, window, Date.now())
+          takeKey(one, window, { isCaretNeeded: false, key: keyDown('a', 1) })
+        }
+        return answers({ keys: [], guest: 'one' })
+      },
+    },
+  } as unknown as OwnWindow
+  const session = { on() {}, send: async () => answers(true) }
+  const one = guestOf(session)
+  addGuest(one, window)
+  await personComes(one, window)
+  expect(done).toEqual([])
+  await answerChord(window, async () => void done.push('answer'), { at: Date.now() })
+  expect(done).toEqual(['answer', 'a'])
 })

@@ -220,8 +220,8 @@ export async function answerChord(
     const from = guestOf(keyboard, guest)
     if (from) await settle(from)
   }
-  keyboard.chords -= 1
-  await passOnKeys(window)
+  // An earlier turn may still be under way, which knows only where the keyboard was before.
+  await inTurn(window, async () => void (keyboard.chords -= 1))
 }
 
 /**
@@ -271,25 +271,26 @@ async function inTurn<Value>(window: OwnWindow, work: () => Promise<Value>): Pro
 const passOnKeys = (window: OwnWindow) => inTurn(window, async () => {})
 
 async function passOn(window: OwnWindow, keyboard: Keyboard) {
-  while (!keyboard.chords && !keyboard.pressed) {
+  // The person may press a chord at any time, also while this waits. Its answer passes on what they type after it.
+  const isAnswering = () => keyboard.chords > 0 || keyboard.pressed !== undefined
+  while (!isAnswering()) {
     const { keys, guest } = await inWindow(window, 'take', keyboard.kept.length)
-    // The person has pressed a chord, and its answer passes on the rest.
+    // The person has pressed a chord in the window.
     if (!keys) return
     if (keys.length) window.noteTyping()
     keyboard.kept.push(...keys)
     const theirs = guestOf(keyboard, guest)
     // The page has taken the keyboard, and the next turn gives it back.
     if (theirs && isAgents(theirs, window)) return void takeBack(theirs, window)
+    if (theirs) await refocus(theirs, keyboard.kept.length > 0)
+    if (isAnswering()) return
     const { now, later } = dueKeys(keyboard.kept)
     keyboard.kept = later
-    if (theirs) await refocus(theirs, now.length > 0)
     if (now.length) {
       await withinTimeout(pressAgain(window, now), SETTLED_WITHIN_MS)
-      // One of them may be a chord, of which the page tells a moment later. Its answer passes on the rest.
+      // One of them may be a chord, of which the page tells a moment later.
       if (theirs) await settle(theirs)
-    }
-    // The person may have pressed a chord meanwhile. Its answer passes on what they type after it.
-    else if (!keyboard.chords && !keyboard.pressed && (await freeGuests(keyboard, theirs)) && !keyboard.kept.length) return
+    } else if ((await freeGuests(keyboard, theirs)) && !keyboard.kept.length) return
   }
 }
 

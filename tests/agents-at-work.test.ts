@@ -215,14 +215,17 @@ test('a message leaves beside a page that doesn’t answer, and agents know noth
   )
   onTestFinished(() => void site.stop())
   const { provider, window } = await sharedChatApp()
+  /** Returns what the agent was told since its last reply. */
   const ask = async (words: string, command: string) => {
-    provider.answer({ parts: [shell('Looking', command)] })
-    provider.answer(`Answer to ${words}`)
+    let told = ''
+    provider.answer({ parts: [shell('Looking', command)] }, ({ text }) => {
+      told = text.slice(text.lastIndexOf('Answer to '))
+      return `Answer to ${words}`
+    })
     await window.getByRole('textbox', { name: /^(New chat|Reply)$/ }).click()
     await say(window, words)
     await chat(window).getByText(`Answer to ${words}`).waitFor()
-    const { text = '' } = provider.requests.findLast((request) => request.text.includes(words)) ?? {}
-    return text.slice(text.lastIndexOf("This chat's tabs, which", text.lastIndexOf(words)))
+    return told
   }
   await ask('One', `tesselwick window show ${site.address}/ill`)
   await window.getByRole('button', { name: 'Leave My diagnosis out' }).click()

@@ -74,10 +74,12 @@ test('a recording that can’t be transcribed waits in a notice, with the words 
   // Neither a new dictation nor another failure ends it.
   await dictate.click()
   await composer.getByRole('button', { name: 'Cancel' }).click()
+  const first = await notice.elementHandle()
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(() => service().then(({ whole }) => whole.length)).toBe(2)
   // The first notice fades out.
-  await expect.poll(() => notice.count()).toBe(1)
+  await first!.waitForElementState('hidden')
+  await notice.waitFor()
   await field.press('End')
   await field.pressSequentially(', and more')
   await isDown(false)

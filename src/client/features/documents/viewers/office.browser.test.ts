@@ -538,6 +538,7 @@ test('selecting all in a workbook selects the cells of its sheet, and no text be
   const { open, page } = await openDocuments()
   await open('xlsx', await workbook({ Towns: Array.from({ length: 9 }, (_, row) => [`Town ${row}`, row, row]) }))
   await page.getByRole('grid').click({ position: { x: 100, y: 70 } })
+  await expect.poll(() => page.getByRole('toolbar').textContent()).toContain('B3')
   await page.keyboard.press('Control+a')
   await expect.poll(() => page.getByRole('toolbar').textContent()).toContain('A1:C9')
   expect(await page.evaluate(() => String(getSelection()))).toBe('')

@@ -261,7 +261,7 @@ test.each([1, 1.5])('dragging a box selects the rows that it touches, and scroll
   expect(await page.locator('[data-file-system-marquee]').count()).toBe(0)
   await scrollTo(page, 0)
   await nameOf(page, 'note 00003.txt').click({ modifiers: ['Control'] })
-  expect(await page.getByRole('status').textContent()).toBe('99 of 100 selected')
+  await expect.poll(() => page.getByRole('status').textContent()).toBe('99 of 100 selected')
   await page.evaluate(() => document.querySelector<HTMLElement>('#root')!.style.removeProperty('zoom'))
 })
 

@@ -42,6 +42,8 @@ test('an error’s card opens the provider’s own row with its state, where it 
   await row.getByRole('button', { name: 'More for Work' }).click()
   await page.getByRole('menuitem', { name: 'Turn off' }).click()
   await row.getByRole('button', { name: 'Turn on' }).click()
+  // The form opens again, and gets the focus a moment later, which would close the menu.
+  await expect.poll(() => row.getByLabel('API key').evaluate((field) => field === document.activeElement)).toBe(true)
   await row.getByRole('button', { name: 'More for Work' }).click()
   await page.getByRole('menuitem', { name: 'Remove…' }).click()
   await page.getByRole('button', { name: 'Remove', exact: true }).click()

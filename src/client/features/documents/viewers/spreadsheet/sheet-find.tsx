@@ -1,5 +1,5 @@
 import type { XlsxSheetData, XlsxViewerController } from '@extend-ai/react-xlsx'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { formatNumber } from '../../../../kit/tools/format-number.ts'
 import { ViewerFindControl } from '../toolbar/viewer-toolbar.tsx'
 import { findInSheets, MAX_SHEET_MATCHES, type SheetMatch } from './find-in-sheets.ts'
@@ -24,6 +24,8 @@ export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) 
   const { activeSheet, activeTabIndex, getRowsBatchAsync, isLoading, selectCell, setActiveTabIndex, sheets, tabs, zoomScale } = controller
   const [found, setFound] = useState<Found>()
   const [step, setStep] = useState(0)
+  /** Selects the current match if that hasn't happened yet. */
+  const showNow = useRef<() => void>(undefined)
   const wanted = words.trim()
   const { isOver = false, matches = NONE } = found?.words === wanted ? found : {}
 
@@ -54,12 +56,19 @@ export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) 
   }, [match])
   useEffect(() => {
     if (!grid || !sheet || col === undefined || row === undefined) return undefined
-    // A sheet that has just been opened clears its selection first.
-    const frame = requestAnimationFrame(() => {
+    const leave = () => {
+      cancelAnimationFrame(frame)
+      showNow.current = undefined
+    }
+    const show = () => {
+      leave()
       selectCell({ col, row })
       showCell({ cell: { col, row }, grid, sheet, zoom: zoomScale / 100 })
-    })
-    return () => cancelAnimationFrame(frame)
+    }
+    // A sheet that has just been opened clears its selection first.
+    const frame = requestAnimationFrame(show)
+    showNow.current = show
+    return leave
     // `zoomScale` and the column widths are left out on purpose: changing them is no reason to scroll back to the match.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [col, grid, row, sheet?.workbookSheetIndex])
@@ -71,7 +80,10 @@ export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) 
       hasMatches={matches.length > 0}
       isStepping={wanted !== '' && !isOver}
       // Focus the cells, so that the arrow keys move between them.
-      onClosed={() => grid?.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true })}
+      onClosed={() => {
+        showNow.current?.()
+        grid?.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true })
+      }}
       onStep={(isForward) => matches.length && setStep((step + (isForward ? 1 : -1) + matches.length) % matches.length)}
       onWords={(next) => {
         setStep(0)

@@ -1,5 +1,5 @@
-import { spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -37,9 +37,9 @@ export function createChatDisk(settings: Record<string, unknown> = {}) {
   onTestFinished(() => {
     homedir.mockRestore()
     setWorkspaceConfig(undefined)
-    // Only the system's administrator can read the copy of a closed folder, so open it first. With thousands of files on a busy disk, this takes
-    // long, and the next test needn't wait for it.
-    spawn('sh', ['-c', 'chmod -R u+rwX "$0"; rm -rf "$0"', root], { stdio: 'ignore', detached: true }).unref()
+    // Only the system's administrator can read the copy of a closed folder, so open it first.
+    spawnSync('chmod', ['-R', 'u+rwX', root])
+    rmSync(root, { recursive: true, force: true })
   })
 
   const write = (file: string, text: string) => {

@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, readdirSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspace-config.ts'
 import { CommandRuns, withCommandRuns } from '../../command-runs.ts'
 import { CHAT, createChatDisk, rule, SESSION } from '../../file-system/chat-disk.fixture.ts'
@@ -107,34 +107,42 @@ test('files that a core utility reads or writes must follow the rules', async ()
   expect(refusedAt(`split own ${readOnly}`)).toEqual([1, 2])
 })
 
+/** Gives the app its own core utilities. */
+function addUtilities(disk: ReturnType<typeof createChatDisk>) {
+  const uutilsDir = path.join(disk.root, 'app/uutils')
+  const program = (name: string, text: string) => chmodSync(disk.write(path.join(uutilsDir, name), `#!/bin/sh\n${text}\n`), 0o755)
+  program('coreutils', 'if [ "$1" = --list ]; then echo "[ cat sort wc"; else PATH=/usr/bin:/bin exec "$@"; fi')
+  program('grep', 'exec /usr/bin/grep "$@"')
+  program('xargs', 'exec /usr/bin/xargs "$@"')
+  configure({ uutilsDir, uutilsOutsideSandbox: true })
+  return uutilsDir
+}
+
+test.runIf(process.platform === 'linux')('there is a program for each of the app’s core utilities, made once', async () => {
+  const disk = createChatDisk()
+  const uutilsDir = addUtilities(disk)
+  const links = disk.at('.config/Tesselwick/runtime/bin/uutils-links')
+  disk.write(path.join(links, 'cat.exe'), 'of another build')
+  expect(await coreutilsLinks()).toBe(links)
+  const sizes = readdirSync(links).map((name) => [name, statSync(path.join(links, name)).size])
+  const { size } = statSync(path.join(uutilsDir, 'coreutils'))
+  expect(sizes).toEqual([
+    ['cat.exe', size],
+    ['wc.exe', size],
+  ])
+  rmSync(links, { recursive: true })
+  expect([await coreutilsLinks(), existsSync(links)]).toEqual([links, false])
+})
+
 test.runIf(process.platform === 'linux')(
   'the app’s core utilities are used if they exist, and outside the sandbox if that is safe',
   async () => {
     const disk = createChatDisk()
     expect(coreUtilityCommands({ chatId: CHAT, layout: await disk.layout() })).toEqual([])
-    const uutilsDir = path.join(disk.root, 'app/uutils')
-    const program = (name: string, text: string) => chmodSync(disk.write(path.join(uutilsDir, name), `#!/bin/sh\n${text}\n`), 0o755)
-    program('coreutils', 'if [ "$1" = --list ]; then echo "[ cat sort wc"; else PATH=/usr/bin:/bin exec "$@"; fi')
-    program('grep', 'exec /usr/bin/grep "$@"')
-    program('xargs', 'exec /usr/bin/xargs "$@"')
-    configure({ uutilsDir, uutilsOutsideSandbox: true })
-
-    const links = disk.at('.config/Tesselwick/runtime/bin/uutils-links')
-    disk.write(path.join(links, 'cat.exe'), 'of another build')
-    expect(await coreutilsLinks()).toBe(links)
-    const sizes = readdirSync(links).map((name) => [name, statSync(path.join(links, name)).size])
-    const { size } = statSync(path.join(uutilsDir, 'coreutils'))
-    expect(sizes).toEqual([
-      ['cat.exe', size],
-      ['wc.exe', size],
-    ])
-    rmSync(links, { recursive: true })
-    expect([await coreutilsLinks(), existsSync(links)]).toEqual([links, false])
-
+    addUtilities(disk)
     disk.write(path.join(disk.work, 'notes'), 'b\na\n')
     const layout = await disk.layout()
-    const isReviewed = vi.fn<() => boolean>(() => true)
-    const run = async (command: string) => {
+    const run = async (command: string, isReviewed = () => true) => {
       const commands = coreUtilityCommands({ chatId: CHAT, layout, isReviewed })
       const shell = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout }, { commands })
       const runs = new CommandRuns()
@@ -155,9 +163,8 @@ test.runIf(process.platform === 'linux')(
       'head skipped',
     ])
     // If a program has changed since it was checked, it starts in the sandbox.
-    isReviewed.mockImplementation(() => isReviewed.mock.calls.length % 2 === 1)
-    isReviewed.mockClear()
-    expect(await run('wc -l notes')).toEqual(['2 notes\n', 'wc bwrap'])
+    const answers = [true]
+    expect(await run('wc -l notes', () => answers.pop() ?? false)).toEqual(['2 notes\n', 'wc bwrap'])
   },
   60_000,
 )

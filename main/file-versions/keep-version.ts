@@ -11,7 +11,7 @@ import { readWhole, readWholeNow } from '@tesselwick/workspace/lib/files/read-wh
 import { keepLatest } from '../../src/shared/keep-latest.ts'
 import { hasRoomForCopy } from '../base/disks/free-bytes.ts'
 import { linkSync, mkdirSync } from '../base/files/own-data.ts'
-import { changeTimeOf } from '../shell/paths/change-time.ts'
+import { changeTimeOf } from '../base/files/change-time.ts'
 
 // Copies of earlier versions of files. Their names aren't the files', which can be long, and which thousands can share. They are in the chat's
 // work folder, where its agent writes as well, so a link there must not lead a copy elsewhere. A copy has its file's permissions: it stays as

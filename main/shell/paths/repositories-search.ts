@@ -6,7 +6,7 @@ import { chmodFolderSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdJudged } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { entriesNow } from '../../permissions/places/host-paths.ts'
-import { changeTimeOf } from './change-time.ts'
+import { changeTimeOf } from '../../base/files/change-time.ts'
 
 // Finds repositories in folders of any size. No number decides which are found, only how soon.
 

@@ -5,7 +5,7 @@ import type { Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permis
 import { fromBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { realPlaceOf } from '../../permissions/rules/reach.ts'
-import { changeTimeOf } from './change-time.ts'
+import { changeTimeOf } from '../../base/files/change-time.ts'
 import { gitlinksOf } from './gitlinks.ts'
 import { lookAt } from './look-at.ts'
 import { madeByChats } from './repositories-made.ts'

@@ -7,7 +7,7 @@ import { canonicalizeThroughMissing } from '../../../permissions/places/host-pat
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import { journalLength } from '../../changes/journal.ts'
 import type { Layout } from '../../contracts.ts'
-import { CLOCK_MS, stampOf } from '../../paths/change-time.ts'
+import { CLOCK_MS, stampOf } from '../../../base/files/change-time.ts'
 import { lookAt } from '../../paths/look-at.ts'
 import { heldForAll, repositoryAt } from '../../paths/repositories.ts'
 import { noteMade } from '../../paths/repositories-made.ts'

@@ -17,7 +17,10 @@ export function gitIgnoreList(home: string, { XDG_CONFIG_HOME }: NodeJS.ProcessE
   const stamp = settings.map(stampOf).join()
   let found = known.get(home)
   // Git is only asked again if the settings have changed, because rules are made for every call.
-  if (found?.stamp !== stamp) known.set(home, (found = { stamp, list: stamp === ',' ? undefined : listInSettings(home) }))
+  if (found?.stamp !== stamp) {
+    known.set(home, (found = { stamp, list: undefined }))
+    if (stamp !== ',') found.list = listInSettings(home)
+  }
   const list = found.list ?? path.join(folder, 'ignore')
   return path.isAbsolute(list) && fileAt(list) ? list : undefined
 }

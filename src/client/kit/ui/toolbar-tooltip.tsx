@@ -16,7 +16,7 @@ type ToolbarTooltipProps = {
 export function ToolbarTooltip({ children, chord, hint, label }: ToolbarTooltipProps) {
   const accelerator = chord && resolveAccelerator(WINDOW_SHORTCUTS[chord].accelerator, isMacOS())
   return (
-    <Tooltip>
+    <Tooltip disableHoverableContent>
       <TooltipTrigger aria-label={saysWords(children) ? undefined : label} asChild>
         {children}
       </TooltipTrigger>

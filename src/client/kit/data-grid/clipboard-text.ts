@@ -1,4 +1,4 @@
-import { parseCsv } from '../delimited-text/parse-csv.ts'
+import { parseCsv } from '../../../shared/delimited-text/parse-csv.ts'
 import { tableHtml, type ClipboardForms, type KindOfCell } from '../tools/clipboard-forms.ts'
 
 /** Writes rows of values in the format in which spreadsheets exchange them. */

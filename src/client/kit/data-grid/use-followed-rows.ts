@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react'
-import { matchRecords } from '../delimited-text/match-records.ts'
+import { matchRecords } from '../../../shared/delimited-text/match-records.ts'
 import { only, resolveRange, type Position, type Selection } from './selection.ts'
 import type { GridRow } from './types.ts'
 

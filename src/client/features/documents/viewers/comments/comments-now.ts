@@ -3,8 +3,8 @@ import { atLines, findLines, linesNamed } from '../../../../common/comments/comm
 import type { StagedComment } from '../../../../common/comments/staged-comments.ts'
 import { flushOpenFile } from '../../../../common/files/live/open-editors.ts'
 import { textFiles } from '../../../../common/files/live/text-files.ts'
-import { delimiterOf } from '../../../../kit/delimited-text/delimiter-of.ts'
-import { parseCsv } from '../../../../kit/delimited-text/parse-csv.ts'
+import { delimiterOf } from '../../../../../shared/delimited-text/delimiter-of.ts'
+import { parseCsv } from '../../../../../shared/delimited-text/parse-csv.ts'
 import { placeCells } from '../csv/place-cells.ts'
 
 export type CommentNow = StagedComment & { /** The text is gone from the file, or can't be told from other text. */ hasChanged?: true }

@@ -1,9 +1,9 @@
 import { changedStretch } from '../../../../../shared/text-edits.ts'
 import { mergeLines } from '../../../../../shared/text-merge/merge-lines.ts'
 import { baseOfWriter } from '../../../../../shared/text-merge/read-before-writing.ts'
-import { editWithDelimiter, withDelimiter } from '../../../../kit/delimited-text/change-delimiter.ts'
-import { changedCells } from '../../../../kit/delimited-text/changed-cells.ts'
-import { delimiterOf } from '../../../../kit/delimited-text/delimiter-of.ts'
+import { editWithDelimiter, withDelimiter } from '../../../../../shared/delimited-text/change-delimiter.ts'
+import { changedCells } from '../../../../../shared/delimited-text/changed-cells.ts'
+import { delimiterOf } from '../../../../../shared/delimited-text/delimiter-of.ts'
 import {
   applyEdit,
   followRecords,
@@ -14,10 +14,10 @@ import {
   rowsAtEnd,
   type ReplayNotes,
   type TableEdit,
-} from '../../../../kit/delimited-text/edits.ts'
-import { parseAfter } from '../../../../kit/delimited-text/parse-after.ts'
-import { widthOf, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
-import { withoutOthersChanges, undoOf } from '../../../../kit/delimited-text/undo-of.ts'
+} from '../../../../../shared/delimited-text/edits.ts'
+import { parseAfter } from '../../../../../shared/delimited-text/parse-after.ts'
+import { widthOf, type ParsedCsv } from '../../../../../shared/delimited-text/parse-csv.ts'
+import { withoutOthersChanges, undoOf } from '../../../../../shared/delimited-text/undo-of.ts'
 import { createFileSession, type FileSession, type FileSessionOptions } from '../../../../common/files/live/file-session.ts'
 import { createLeftBehind } from '../../../../common/files/live/left-behind.ts'
 import { mayBeCut } from '../../../../common/files/live/read-whole.ts'

@@ -1,5 +1,5 @@
-import { delimiterOf } from '../../../../kit/delimited-text/delimiter-of.ts'
-import { isBlank, parseCsv, recordSpan } from '../../../../kit/delimited-text/parse-csv.ts'
+import { delimiterOf } from '../../../../../shared/delimited-text/delimiter-of.ts'
+import { isBlank, parseCsv, recordSpan } from '../../../../../shared/delimited-text/parse-csv.ts'
 import { compareKeys, numberReader, rowContains, sortKeyOf, type SortKey } from '../../../../kit/data-grid/cell-values.ts'
 import type { Arrangement } from '../../../../kit/data-grid/row-store.ts'
 import type { GridRow } from '../../../../kit/data-grid/types.ts'

@@ -1,5 +1,5 @@
-import { delimiterOf } from '../../../../kit/delimited-text/delimiter-of.ts'
-import { parseCsv, widthOf, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
+import { delimiterOf } from '../../../../../shared/delimited-text/delimiter-of.ts'
+import { parseCsv, widthOf, type ParsedCsv } from '../../../../../shared/delimited-text/parse-csv.ts'
 import { inferAlignment } from '../../../../kit/data-grid/cell-values.ts'
 import type { GridColumn } from '../../../../kit/data-grid/types.ts'
 

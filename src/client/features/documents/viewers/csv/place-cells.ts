@@ -1,9 +1,9 @@
 import { linesLabel } from '../../../../common/comments/comment-lines.ts'
 import type { CommentedCells } from '../../../../common/comments/commented-cells.ts'
 import type { GridBlock } from '../../../../kit/data-grid/types.ts'
-import { onlyRecord, refOf, type RecordRef } from '../../../../kit/delimited-text/edits.ts'
-import { matchRecords } from '../../../../kit/delimited-text/match-records.ts'
-import { hasKey, recordKey, widthOf, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
+import { onlyRecord, refOf, type RecordRef } from '../../../../../shared/delimited-text/edits.ts'
+import { matchRecords } from '../../../../../shared/delimited-text/match-records.ts'
+import { hasKey, recordKey, widthOf, type ParsedCsv } from '../../../../../shared/delimited-text/parse-csv.ts'
 import { blockLabel, quoteBlock } from './quote-block.ts'
 
 /** What a comment says of a block of cells. */

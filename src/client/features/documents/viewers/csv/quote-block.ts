@@ -1,4 +1,4 @@
-import { lastLineOf, lineOf, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
+import { lastLineOf, lineOf, type ParsedCsv } from '../../../../../shared/delimited-text/parse-csv.ts'
 import type { GridBlock, GridColumn } from '../../../../kit/data-grid/types.ts'
 import { markdownTable } from '../comments/markdown-cell.ts'
 

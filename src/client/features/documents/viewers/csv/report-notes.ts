@@ -1,4 +1,4 @@
-import type { ReplayNotes } from '../../../../kit/delimited-text/edits.ts'
+import type { ReplayNotes } from '../../../../../shared/delimited-text/edits.ts'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { tellLostWords } from '../../../../common/files/tell-lost-words.ts'
 

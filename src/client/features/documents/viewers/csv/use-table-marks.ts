@@ -3,7 +3,7 @@ import { useEffect, useMemo, useRef } from 'react'
 import { placeComments } from '../../../../common/comments/place-comments.ts'
 import { numbered, stagedAsksAtom, useFileAsks } from '../../../../common/comments/staged-comments.ts'
 import { cellKey, type GridBlock } from '../../../../kit/data-grid/types.ts'
-import { hasKey, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
+import { hasKey, type ParsedCsv } from '../../../../../shared/delimited-text/parse-csv.ts'
 import { placeBlock, placeCells } from './place-cells.ts'
 
 type TableMarks = { marks: ReadonlyMap<string, string>; remember: (id: string, block: GridBlock) => void }

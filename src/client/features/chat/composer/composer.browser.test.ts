@@ -90,8 +90,8 @@ test('lists continue automatically, and a marker typed out of habit is removed',
     await page.keyboard.press('Shift+Enter')
   }
   await line('9. one')
-  await line('two')
-  await line('11. three')
+  await line('10. two')
+  await line('three')
   await line('')
   await line('- a')
   await page.keyboard.type('- b')
@@ -102,6 +102,20 @@ test('lists continue automatically, and a marker typed out of habit is removed',
       .nth(index)
       .evaluate((each) => parseFloat(getComputedStyle(each).paddingLeft))
   expect(await hang(1)).toBeGreaterThan(await hang(3))
+})
+
+test.each([
+  ['dates', ['3. April Anreise', '7. April Abreise', '12. Mai Feier'], '3. April Anreise\n7. April Abreise\n12. Mai Feier'],
+  ['dates from the first of a month', ['1. Mai', '7. Mai', '8. Mai', '20. Mai'], '1. Mai\n7. Mai\n8. Mai\n20. Mai'],
+  ['a number typed out of habit', ['1. a', '2. b', 'c'], '1. a\n2. b\n3. c'],
+  ['items with lines of their own', ['1. a', '', '  so', '', '2. b', 'c'], '1. a\n  so\n\n2. b\n3. c'],
+])('numbers stay as they were typed: %s', async (_, lines, text) => {
+  const page = await open('Reply')
+  for (const [i, line] of lines.entries()) {
+    if (i) await page.keyboard.press('Shift+Enter')
+    await page.keyboard.type(line)
+  }
+  expect(await kept(page)).toBe(text)
 })
 
 test('an address pasted over selected text links it, and links of a copied page stay links', async () => {

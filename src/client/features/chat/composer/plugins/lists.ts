@@ -2,14 +2,21 @@ import type { Node } from '@milkdown/kit/prose/model'
 import { Plugin, PluginKey, TextSelection, type Command, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
 import type { EditorView, NodeViewConstructor } from '@milkdown/kit/prose/view'
 
-/** A line that begins with a list's marker. */
-type ListLine = { marker: string; next: string; start: number }
+/** A line that begins with a list's marker. `number` is undefined for a bullet. */
+type ListLine = { marker: string; indent: string; number: number | undefined; next: string; start: number }
 /** `carried` is the start of the line whose marker the editor inserted itself. */
 type ListsState = { carried?: number }
 
 const MARKER = /^([ \t]*)(?:([-*+•–])|(\d{1,9})([.)]))([ \t]+)/
-/** A marker that the person typed out of habit after the one that the editor inserted. The first group is what stays. */
-const DOUBLED_MARKERS = [/^([ \t]*[-*+•–][ \t]+)[-*+•–][ \t]$/, /^([ \t]*\d+[.)][ \t]+)(?:\d+[.)]|[-*+•–])[ \t]$/]
+/**
+ * A marker that the person typed after the one that the editor inserted. What isn't in a group goes: a bullet typed out of habit, or the
+ * editor's number, since the typed one may be a date.
+ */
+const DOUBLED_MARKERS = [
+  /^([ \t]*[-*+•–][ \t]+)[-*+•–][ \t]$/,
+  /^([ \t]*\d+[.)][ \t]+)[-*+•–][ \t]$/,
+  /^([ \t]*)\d+[.)][ \t]+(\d+[.)][ \t])$/,
+]
 
 const listsKey = new PluginKey<ListsState>('prompt-lists')
 
@@ -71,10 +78,22 @@ function listLineOf(paragraph: Node, start: number): ListLine | undefined {
   const match = MARKER.exec(paragraph.firstChild?.text ?? '')
   if (!match) return undefined
   const [marker, indent, bullet, number, delimiter, space] = match
-  return { marker, next: `${indent}${bullet ?? `${Number(number) + 1}${delimiter}`}${space}`, start }
+  const next = `${indent}${bullet ?? `${Number(number) + 1}${delimiter}`}${space}`
+  return { marker, indent, number: bullet ? undefined : Number(number), next, start }
 }
 
 const caretListLine = ({ selection: { $from } }: EditorState) => listLineOf($from.parent, $from.start())
+
+/**
+ * Whether the person counts with the number of the caret's line, so that the next line gets the next one. Most other numbers at the start of
+ * a line are dates. What belongs to an item above is passed over.
+ */
+function isCounting({ selection: { $from } }: EditorState, { indent, number }: ListLine): boolean {
+  if (number === undefined || number === 1) return true
+  const lines = $from.node(-1).children.slice(0, $from.index(-1))
+  const above = lines.findLast(({ textContent }) => textContent.trim() && !/^[ \t]/.test(textContent.slice(indent.length)))
+  return above !== undefined && listLineOf(above, 0)?.number === number - 1
+}
 
 /** Starts a new line inside a list: the next item, or the end of the list after an empty one. */
 export const continueList: Command = (state, dispatch) => {
@@ -85,6 +104,7 @@ export const continueList: Command = (state, dispatch) => {
     dispatch?.(state.tr.delete(line.start, line.start + line.marker.length).scrollIntoView())
     return true
   }
+  if (!isCounting(state, line)) return false
   const transaction = state.tr.deleteSelection().split(from)
   const start = from + 2
   transaction.insertText(line.next, start)
@@ -93,14 +113,15 @@ export const continueList: Command = (state, dispatch) => {
   return true
 }
 
-/** Removes a marker that was typed after the one that the editor inserted. */
+/** Leaves one marker where one was typed after the one that the editor inserted. */
 function collapseTypedMarker(state: EditorState): Transaction | undefined {
   const { $head, empty } = state.selection
   const start = $head.start()
   const { firstChild, childCount, content } = $head.parent
   if (!empty || listsKey.getState(state)?.carried !== start || childCount !== 1 || $head.parentOffset !== content.size) return undefined
   const text = firstChild?.text ?? ''
-  const kept = DOUBLED_MARKERS.map((pattern) => pattern.exec(text)?.[1]).find((marker) => marker !== undefined)
-  if (kept === undefined) return undefined
-  return state.tr.delete(start + kept.length, $head.pos).setMeta(listsKey, { carried: undefined } satisfies ListsState)
+  const match = DOUBLED_MARKERS.map((pattern) => pattern.exec(text)).find((found) => found !== null)
+  if (!match) return undefined
+  const [, kept, typed = ''] = match
+  return state.tr.delete(start + kept.length, $head.pos - typed.length).setMeta(listsKey, { carried: undefined } satisfies ListsState)
 }

@@ -16,7 +16,7 @@ export function createPictures(settings: Partial<JobSettings> = {}): Pictures {
   return createJobProcesses<typeof PICTURE_JOBS>({ start, limitMs: LIMIT_MS, crowdedMs: 40, mostProcesses, ...settings })
 }
 
-const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './scaling/picture-process.ts' : './picture-process.js', import.meta.url)
+const ENTRY = new URL('./scaling/picture-process.ts', import.meta.url)
 
 const start = () => startJobProcess(ENTRY)
 

@@ -1,9 +1,9 @@
 import { readBounded } from '@tesselwick/shared/bounded-markup.ts'
 import { extensionOf } from '@tesselwick/shared/file-extensions.ts'
+import { MARKDOWN_SYNTAX } from '@tesselwick/shared/markdown/syntax.ts'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import papaparse from 'papaparse'
 import rehypeStringify from 'rehype-stringify'
-import remarkGfm from 'remark-gfm'
 import remarkParse from 'remark-parse'
 import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
@@ -89,7 +89,7 @@ function unwrapped(value: unknown): unknown {
   }
 }
 
-const parser = unified().use(remarkParse).use(remarkGfm).freeze()
+const parser = unified().use(remarkParse).use(MARKDOWN_SYNTAX).freeze()
 const writer = unified().use(remarkRehype, { allowDangerousHtml: true }).use(rehypeStringify, { allowDangerousHtml: true }).freeze()
 
 function htmlOf(markdown: string): string {

@@ -2,11 +2,11 @@ import type { Element, ElementContent, Root, RootContent } from 'hast'
 import type { Code, Heading, Nodes as MdastNode, Paragraph, Root as MdastRoot } from 'mdast'
 import rehypeSanitize from 'rehype-sanitize'
 import remarkFrontmatter from 'remark-frontmatter'
-import remarkGfm from 'remark-gfm'
 import remarkParse from 'remark-parse'
 import remarkRehype, { defaultHandlers, type Options as RehypeOptions } from 'remark-rehype'
 import { unified } from 'unified'
 import { boundMarkup, readBounded } from '@tesselwick/shared/bounded-markup.ts'
+import { MARKDOWN_SYNTAX } from '@tesselwick/shared/markdown/syntax.ts'
 import type { MarkdownBlock } from '../streaming/document.ts'
 import { withoutHalfWritten } from '../streaming/half-written.ts'
 import { remarkFrontMatterPanel } from './front-matter-panel.ts'
@@ -14,7 +14,7 @@ import { bracketPathLinkDestinations } from './path-destinations.ts'
 import { growingTree, type BlockPart, type BlockReader } from './growing-tree.ts'
 import { withLineBreaks } from './line-breaks.ts'
 import { plainFormulas } from './plain-formulas.ts'
-import { GFM, knownLabels, type NoteCalls, type Notes, type References } from './references.ts'
+import { knownLabels, type NoteCalls, type Notes, type References } from './references.ts'
 import { sanitizeSchema } from './sanitize-schema.ts'
 import type { LoadedStages } from './stages.ts'
 import { textOfNode } from './text-of.ts'
@@ -81,7 +81,7 @@ const parsers = new Map<LoadedStages['math'], ReturnType<typeof makeParser>>()
 const makeParser = (math: LoadedStages['math']) =>
   unified()
     .use(remarkParse)
-    .use(remarkGfm, GFM)
+    .use(MARKDOWN_SYNTAX)
     .use(plainFormulas)
     .use(remarkFrontmatter)
     .use(math?.syntax ?? [])

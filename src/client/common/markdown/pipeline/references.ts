@@ -1,8 +1,8 @@
 import type { Definition, FootnoteDefinition, Nodes, Root } from 'mdast'
-import remarkGfm from 'remark-gfm'
 import remarkParse from 'remark-parse'
 import { unified, type Processor } from 'unified'
 import { readBounded } from '@tesselwick/shared/bounded-markup.ts'
+import { MARKDOWN_SYNTAX } from '@tesselwick/shared/markdown/syntax.ts'
 import { plainFormulas } from './plain-formulas.ts'
 
 /**
@@ -153,7 +153,7 @@ function readWith(part: Part, what: 'calls' | 'notes', links: string[], known: s
   const last = part[what]
   if (last?.known === key) return last
   const read: Reading = { known: key, calls: [], notes: [] }
-  const reader = unified().use(remarkParse).use(remarkGfm, GFM).use(plainFormulas).use(knownLabels, { links, notes: known })
+  const reader = unified().use(remarkParse).use(MARKDOWN_SYNTAX).use(plainFormulas).use(knownLabels, { links, notes: known })
   each(
     readBounded(part.source, (text) => reader.parse(text)),
     (node) => {
@@ -165,9 +165,7 @@ function readWith(part: Part, what: 'calls' | 'notes', links: string[], known: s
   return read
 }
 
-/** A single tilde is a letter like any other, as in “~20 or ~30”. */
-export const GFM = { singleTilde: false }
-const parser = unified().use(remarkParse).use(remarkGfm, GFM).use(plainFormulas).freeze()
+const parser = unified().use(remarkParse).use(MARKDOWN_SYNTAX).use(plainFormulas).freeze()
 
 /** A plugin that makes the parser accept labels defined in other blocks. */
 export function knownLabels(this: Processor, { links, notes }: { links: string[]; notes: string[] }): void {

@@ -3,21 +3,20 @@ import rehypeKatex from 'rehype-katex'
 import rehypeRaw from 'rehype-raw'
 import rehypeSanitize from 'rehype-sanitize'
 import rehypeStringify from 'rehype-stringify'
-import remarkGfm from 'remark-gfm'
 import remarkParse from 'remark-parse'
 import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
+import { MARKDOWN_SYNTAX } from '@tesselwick/shared/markdown/syntax.ts'
 import { blockTree, notesTree } from '../pipeline/block-tree.ts'
 import { FORMULA_SYNTAX } from '../pipeline/formula-syntax.ts'
 import { plainFormulas } from '../pipeline/plain-formulas.ts'
-import { GFM } from '../pipeline/references.ts'
 import { sanitizeSchema } from '../pipeline/sanitize-schema.ts'
 import { loadedStages } from '../pipeline/stages.ts'
 import { readMarkdown, type MarkdownReading } from './document.ts'
 
 const whole = unified()
   .use(remarkParse)
-  .use(remarkGfm, GFM)
+  .use(MARKDOWN_SYNTAX)
   .use(plainFormulas)
   .use(FORMULA_SYNTAX)
   .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: '' })

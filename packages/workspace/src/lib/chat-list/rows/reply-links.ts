@@ -15,12 +15,12 @@ const NOTHING: Root = { type: 'root', children: [] }
 /** Loaded with the first reply that needs it, since no start does. */
 let parser: ReturnType<typeof loadParser> | undefined
 async function loadParser() {
-  const [{ default: remarkGfm }, { default: remarkParse }, { unified }] = await Promise.all([
-    import('remark-gfm'),
+  const [{ MARKDOWN_SYNTAX }, { default: remarkParse }, { unified }] = await Promise.all([
+    import('@tesselwick/shared/markdown/syntax.ts'),
     import('remark-parse'),
     import('unified'),
   ])
-  return unified().use(remarkParse).use(remarkGfm).freeze()
+  return unified().use(remarkParse).use(MARKDOWN_SYNTAX).freeze()
 }
 
 /** At the end of a turn, several rooms read the same reply. */

@@ -1,10 +1,10 @@
 import type { Ctx } from '@milkdown/kit/ctx'
 import { remarkGFMPlugin } from '@milkdown/kit/preset/gfm'
 import { $markSchema, $remark } from '@milkdown/kit/utils'
+import { beyondGfm, GFM } from '@tesselwick/shared/markdown/syntax.ts'
 import type { Literal } from 'mdast'
 import type { Processor } from 'unified'
 import { plainFormulas } from '../../../../common/markdown/pipeline/plain-formulas.ts'
-import { GFM } from '../../../../common/markdown/pipeline/references.ts'
 
 declare module 'mdast' {
   interface PhrasingContentMap {
@@ -63,7 +63,12 @@ const escaped = $markSchema('escaped', () => ({
 }))
 
 /** How words are read and written. It must be added last, so that the mark is inside all others. */
-export const textSyntax = [$remark('plainFormulas', () => plainFormulas), $remark('escapes', () => escapes), escaped].flat()
+export const textSyntax = [
+  $remark('beyondGfm', () => beyondGfm),
+  $remark('plainFormulas', () => plainFormulas),
+  $remark('escapes', () => escapes),
+  escaped,
+].flat()
 
 /** Makes the editor read tildes as the viewer does. */
 export const readTildes = (ctx: Ctx): void => ctx.set(remarkGFMPlugin.options.key, GFM)

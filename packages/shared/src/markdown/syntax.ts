@@ -30,11 +30,11 @@ type Code = Parameters<State>[0]
 const SIGN = new RegExp(`[${LINK_ENDS}]`)
 const isSign = (code: Code) => code !== null && code > 127 && SIGN.test(String.fromCharCode(code))
 
-const given = gfmAutolinkLiteral().text ?? {}
+const gfmLinks = gfmAutolinkLiteral().text ?? {}
 /** GFM's own links, by the letters with which they begin. */
 const links = ['H', 'h', 'W', 'w'].flatMap((letter) => {
   const code = letter.charCodeAt(0)
-  return [given[code]].flat().flatMap((link) => (link && link.name !== 'emailAutolink' ? { code, link } : []))
+  return [gfmLinks[code]].flat().flatMap((link) => (link && link.name !== 'emailAutolink' ? { code, link } : []))
 })
 const LINK_SYNTAX: Syntax = {
   disable: { null: [...new Set(links.flatMap(({ link }) => link.name ?? []))] },
@@ -65,22 +65,28 @@ function endingPart(part: Construct): Construct {
     ...part,
     tokenize(effects, ok, nok) {
       let isInside = true
-      const leave =
-        (state: State): State =>
-        (code) => {
-          isInside = false
-          return state(code)
-        }
-      const within =
-        (state: State): State =>
-        (code) => {
-          const next = state(isSign(code) ? null : code)
+      let given: Code = null
+      const leave = (state: State) => () => {
+        isInside = false
+        return state(given)
+      }
+      const within = (state: State): State => {
+        const isOwn = !ending.has(state)
+        const step: State = (code) => {
+          given = code
+          const next = state(isOwn && isSign(code) ? null : code)
+          if (next === state) return step
           return next && isInside ? within(next) : next
         }
+        ending.add(step)
+        return step
+      }
       return within(part.tokenize.call(this, withEndingParts(effects), leave(ok), leave(nok)))
     },
   }
 }
+/** The states of such parts, which may contain each other. Only the innermost one sees the end. */
+const ending = new WeakSet<State>()
 
 /** GFM finds some links only after everything is read, such as those after an open bracket. These have no position. */
 function endFoundLinks(node: Root | Nodes): void {

@@ -26,6 +26,7 @@ test.each([
   ['Hello **Ann**,\n\n1. Ghent\n- *Bruges*\n\n> said', 'Hello Ann,\n\n1. Ghent\n- Bruges\n\n> said'],
   ['See **[the plan](https://x.test/_a_/b_(c) "Plan")**.', 'See the plan (https://x.test/_a_/b_(c)).'],
   ['[x.test/_a_](https://x.test/_a_), <https://x.test>, **https://x.test/*a***', 'x.test/_a_, https://x.test, https://x.test/*a*'],
+  ['请看https://x.test/*a*b。*重要*', '请看https://x.test/*a*b。重要'],
   ['[Ann](mailto:ann@x.test) or [b@x.test](mailto:b@x.test), [notes](notes.md)', 'Ann (mailto:ann@x.test) or b@x.test, notes'],
 ])('a message of %j is sent as %j', (markdown, plain) => {
   expect(plainMessage(markdown)).toBe(plain)

@@ -1,3 +1,5 @@
+import { LINK_ENDS } from './markdown/link-ends.ts'
+
 /**
  * Turns Markdown into plain text, for the one line that lists show of a reply. Keeps line breaks and trims nothing. Replies can have any
  * length, so every step takes linear time: it must not search for the end of an unclosed delimiter again and again.
@@ -27,10 +29,13 @@ export function plainMessage(markdown: string): string {
       return [address, plain, ''].includes(words) ? held(words || address) : `${words} (${held(address)})`
     })
     .replace(/<((?:https?|mailto):[^\s<>]+)>/gi, (_link, address: string) => held(address))
-    .replace(/https?:\/\/[^\s<>\uE000\uE001]*[^\s<>\uE000\uE001*_~.,;:!?)\]'"]/gi, held)
+    .replace(BARE_ADDRESS, held)
     .replace(/^ {0,3}#{1,6}[ \t]+/gm, '')
   return withoutStyles(text).replace(/\uE000(\d+)\uE001/g, (_mark, index: string) => addresses[Number(index)])
 }
+
+const IN_ADDRESS = String.raw`^\s<>\uE000\uE001${LINK_ENDS}`
+const BARE_ADDRESS = new RegExp(String.raw`https?:\/\/[${IN_ADDRESS}]*[${IN_ADDRESS}*_~.,;:!?)\]'"]`, 'gi')
 
 function withoutStyles(styled: string): string {
   let text = styled

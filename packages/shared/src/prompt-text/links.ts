@@ -1,3 +1,4 @@
+import { LINK_ENDS } from '../markdown/link-ends.ts'
 import { splitBy, type TextSegment } from './split-by.ts'
 
 /** `written` is the link exactly as it stands in the line, for callers that keep it as text. */
@@ -5,7 +6,8 @@ type LinkSegment = { kind: 'link'; label: string; href: string; written: string 
 
 // A backslash escapes the next character. An address may contain balanced parentheses.
 const MARKDOWN_LINK = String.raw`\[((?:\\.|[^\\[\]])+)\]\(((?:\\.|[^\s()\\]|\((?:\\.|[^\s()\\])*\))+)\)`
-const BARE_ADDRESS = String.raw`(?<![\p{L}\p{N}_])(?:https?:\/\/|www\.)[^\s<>"\x60\u201c\u201d]+`
+// Chinese and Japanese have no blank before it.
+const BARE_ADDRESS = String.raw`(?<![a-z\d_])(?:https?:\/\/|www\.)[^\s<>"\x60${LINK_ENDS}]+`
 const MARKDOWN_LINK_PATTERN = new RegExp(MARKDOWN_LINK, 'gu')
 const LINK_PATTERN = new RegExp(`${MARKDOWN_LINK}|${BARE_ADDRESS}`, 'giu')
 
@@ -63,7 +65,7 @@ function readAddress(found: string): (LinkSegment & { rest: string }) | undefine
   for (; end > 0; end--) {
     const last = found[end - 1]
     if (last === ')' && unclosed < 0) unclosed++
-    else if (!/[.,;:!?'’\]}*_~…]/.test(last)) break
+    else if (!/[.,;:!?'’\]}*_~]/.test(last)) break
   }
   const written = found.slice(0, end)
   const href = /^www\./i.test(written) ? `https://${written}` : written

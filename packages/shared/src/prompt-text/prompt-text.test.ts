@@ -49,6 +49,7 @@ test.each([
 test.each([
   ['see https://x.test/a_(b), or (https://y.test/c).', ['https://x.test/a_(b)', 'https://y.test/c']],
   ['www.x.test! [it](mailto:a@x.test) “https://z.test”', ['https://www.x.test', 'mailto:a@x.test', 'https://z.test']],
+  ['请看https://x.test/a。然后（www.x.test）', ['https://x.test/a', 'https://www.x.test']],
   ['https:// and xhttps://x.test', []],
 ])('the links of %s', (line, hrefs) => {
   const segments = splitLinks(line)

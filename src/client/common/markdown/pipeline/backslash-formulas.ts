@@ -1,8 +1,9 @@
+import { LINK_ENDS } from '@tesselwick/shared/markdown/link-ends.ts'
 import { editProse } from './edit-prose.ts'
 
 // Each part has a limit, because unclosed brackets would otherwise be looked for through the whole text again and again.
 const CODE = '(?<ticks>`+)(?!`)[^]{0,2000}?(?<!`)\\k<ticks>(?!`)'
-const ADDRESS = String.raw`\]\((?:\\.|[^()\\\n]){0,2000}\)|https?:\S+`
+const ADDRESS = String.raw`\]\((?:\\.|[^()\\\n]){0,2000}\)|https?:[^\s${LINK_ENDS}]+`
 const IN_DOLLARS = String.raw`\$\$[^]{0,5000}?\$\$`
 /** A formula with lines of its own. */
 const BLOCK = String.raw`^(?<indent>[ \t>]*)\\\[(?<block>(?:(?!\\\]|\$\$)[^]){1,5000})\\\][ \t]*$`

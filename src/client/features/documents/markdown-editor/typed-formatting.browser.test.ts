@@ -102,6 +102,7 @@ test('a typed address becomes a link when something follows it, and is written a
     'Write to greta.m_k@example.org, or see www.example.org/a_b_c.',
     '„https://example.org/x_(y)?a=1&b=2“ or (https://example.org)!',
     '[name](https://example.org/name) and `see www.example.org now` and plan.md',
+    '请看https://example.org/wiki/日本語。然后',
     'https://example.org:8080/a_b',
   ]
   await typeLines(page, ['', ...typed, ''])
@@ -111,8 +112,8 @@ test('a typed address becomes a link when something follows it, and is written a
     'https://example.org/x_(y)?a=1&b=2',
     'https://example.org',
     'https://example.org/name',
+    'https://example.org/wiki/日本語',
     'https://example.org:8080/a_b',
   ])
-  const written = typed.with(1, '„<https://example.org/x_(y)?a=1&b=2>“ or (https://example.org)!')
-  await expect.poll(onDisk).toBe(`Start\n\n${written.join('\n\n')}\n`)
+  await expect.poll(onDisk).toBe(`Start\n\n${typed.join('\n\n')}\n`)
 })

@@ -7,8 +7,9 @@ import { dragIntoGuests, filesAtHand } from '@tesselwick/desktop/page/files-at-h
 import { holdTyping } from '@tesselwick/desktop/page/hold-typing.ts'
 import { openPort } from '@tesselwick/desktop/page/port.ts'
 import { windowKeys } from '@tesselwick/desktop/page/window-keys.ts'
+import type { WindowButtons } from '@tesselwick/desktop/types/windows.ts'
 import { createApi } from './create-api.ts'
-import { prepareFirstFrame } from './first-frame.ts'
+import { leaveRoomForButtons, prepareFirstFrame } from './first-frame.ts'
 
 const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
 const isReload = navigation?.type === 'reload'
@@ -30,6 +31,7 @@ windowKeys()
 // Open the port for procedures now, so that it is ready when the page's scripts run.
 Object.assign(globalThis, { api, procedurePort: openPort() })
 prepareFirstFrame(document.documentElement, api)
+if (boot.windowButtons) leaveRoomForButtons(document.documentElement, boot.windowButtons as WindowButtons)
 // The window is on screen before its interface has loaded, and the person may already write. A busy computer takes long for that.
 if (document.documentElement.dataset.firstFrame)
   holdTyping({ isFor: (field) => field.isContentEditable || field.matches('input, textarea'), withinMs: 30_000 })

@@ -49,6 +49,26 @@ test('a window starts with the stored theme and zoom, at its earlier position', 
   expect([await zoomOf(window), await window.locator('#first-frame').isVisible()]).toEqual([1.1, false])
 })
 
+test('the app’s menu stands beside the buttons of the window, on whichever side the browser draws them', async () => {
+  const home = await mkdtemp(path.join(tmpdir(), 'tesselwick-home-'))
+  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }))
+  await mkdir(path.join(home, '.config/gtk-3.0'), { recursive: true })
+  await writeFile(path.join(home, '.config/gtk-3.0/settings.ini'), '[Settings]\ngtk-decoration-layout=close,minimize,maximize:\n')
+  const app = await startApp({ home })
+  const window = await app.window()
+  const bar = async () => {
+    const menu = (await window.getByRole('button', { name: 'Menu', exact: true }).boundingBox())!
+    const last = (await window.getByRole('button', { name: 'Activity' }).boundingBox())!
+    return { left: menu.x, right: (await window.evaluate(() => innerWidth)) - last.x - last.width }
+  }
+  const [beside, alone] = [110, 16]
+  expect(await bar()).toEqual({ left: beside, right: 8 })
+  const browser = await window.context().newCDPSession(window)
+  await browser.send('Emulation.setLocaleOverride', { locale: 'he_IL' })
+  await window.reload()
+  expect(await bar()).toEqual({ left: alone, right: beside + 2 })
+})
+
 test('the zoom changes by the same steps in every window, and each key press and menu item counts once', async () => {
   const { app, window } = await sharedApp()
   await window.keyboard.press('Control+n')

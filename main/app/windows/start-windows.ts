@@ -1,13 +1,15 @@
 import { homedir } from 'node:os'
+import { readWindowButtons } from '@tesselwick/desktop/system/window-buttons.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
-import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import type { AppWindow, WindowButtons } from '@tesselwick/desktop/types/windows.ts'
 import { SCHEMES } from '@tesselwick/shared/app-links.ts'
 import type { OpenSession } from '../../../src/shared/bridge.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
+import { runProgram } from '../../base/run-program.ts'
 import { getDesktop } from '../desktop.ts'
 import { keptState, workspaceWindowDir } from '../kept-state/kept-state.ts'
 import { IS_DEVELOPMENT } from '../launch/build.ts'
@@ -72,6 +74,11 @@ export function startWindows(start: WindowsStart): StartedWindows {
   const logger = appLogger.scope('windows')
   const bridge = serveWindows({ appWindowIdOf: (window) => windows.idOf(window) })
   const region = systemRegion()
+  // The desktop answers long before the browser's first window needs to know.
+  let windowButtons: WindowButtons | undefined
+  void readWindowButtons({ environment: process.env, platform: process.platform, run: runProgram }).then((found) => {
+    windowButtons = found
+  })
   const windows = createAppWindows({
     desktop: getDesktop,
     bridge,
@@ -89,6 +96,8 @@ export function startWindows(start: WindowsStart): StartedWindows {
       homeDir: homedir(),
       platform: process.platform,
       ...(region && { systemRegion: region }),
+      // On a Mac, the system draws them.
+      ...(process.platform !== 'darwin' && { windowButtons }),
       sessionUp: href && start.sessionAt?.(href),
     }),
     opened: start.opened,

@@ -9,7 +9,7 @@ export type WindowState = 'normal' | 'maximized' | 'minimized' | 'fullscreen'
 export type BootValues = Record<string, unknown>
 
 export type WindowOptions = {
-  /** The path, query and fragment below the interface's root, "/" by default. Every path leads to `index.html`. */
+  /** The path, query and fragment below the interface's root, "/" by default. Every path leads to the same page. */
   path?: string
   bounds?: Partial<Bounds>
   state?: WindowState
@@ -18,6 +18,9 @@ export type WindowOptions = {
   /** With a promise, the window can be created while the values are still being gathered. Its page waits for them. */
   bootValues: BootValues | Promise<BootValues>
 }
+
+/** Whether the browser draws buttons at the start and at the end of a window's bar, in the direction in which its own language runs. */
+export type WindowButtons = { start: boolean; end: boolean }
 
 export type Windows = {
   /** Resolves as soon as the window exists. Its page is still loading (event "ready"). */

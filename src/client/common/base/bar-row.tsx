@@ -17,7 +17,7 @@ const ROOM_FOR_SYSTEM_BUTTONS = { paddingLeft: 'calc(5rem / var(--app-zoom, 1))'
  */
 export const BarRow = ({ leading, menu, tabs, trailing }: BarRowProps) => (
   <header
-    className="flex h-(--bar-height) flex-none items-center gap-0.5 pr-1.5 pl-4 text-muted-foreground [app-region:drag] in-data-overlay-open:[app-region:no-drag] [&_:is(button,[role=tab])]:[app-region:no-drag]"
+    className="flex h-(--bar-height) flex-none items-center gap-0.5 pr-1.5 pl-4 [@media(display-mode:unframed)]:pl-[max(1rem,calc(var(--buttons-left,0rem)/var(--app-zoom,1)+0.375rem))] text-muted-foreground [app-region:drag] in-data-overlay-open:[app-region:no-drag] [&_:is(button,[role=tab])]:[app-region:no-drag]"
     style={menu ? undefined : ROOM_FOR_SYSTEM_BUTTONS}
   >
     {menu}

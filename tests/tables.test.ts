@@ -78,6 +78,19 @@ test('a table can be edited in its tab while another program writes the file', a
   await expect.poll(onDisk).toBe('name;age\r\nAart;16\r\nAmina;14\r\nBram;15\r\n')
 })
 
+test('a new row is added at the end until the person has chosen a cell', async () => {
+  const { file, window } = await openFile('shopping.csv', (at) => writeFileSync(at, 'what,amount\nbread,1\nmilk,2\n'))
+  const addRow = async (name: string) => {
+    await shown(window).getByRole('button', { name: 'Row', exact: true }).click()
+    await window.keyboard.type(`${name}\n`)
+  }
+  await window.getByRole('grid').focus()
+  await addRow('eggs')
+  await cell(window, 0, 0).click()
+  await addRow('butter')
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('what,amount\nbread,1\nbutter,\nmilk,2\neggs,\n')
+})
+
 test('words typed fast at the end of a table all stay, and the empty row below it is not in the file', async () => {
   const { app, file, window } = await openFile('names.csv', (at) => writeFileSync(at, 'name,age\nAart,16'))
   const onDisk = () => readFileSync(file, 'utf8')

@@ -249,6 +249,43 @@ test('words typed fast below a table, also a sorted or filtered one, each get th
   expect(await table()).toBe(`${before}, f 1, g 2, h , i , j 3, k 4, l 0, m 0`)
 })
 
+test('in a table that is being filtered, words typed at speed go into the row in which the person is', async () => {
+  const page = await openScene(import.meta.url, 'Tasks')
+  const table = () => page.getByRole('status').textContent()
+  const write = (text: string) => page.keyboard.type(text)
+  await page.getByLabel('Filter rows').focus()
+  await write('open\n')
+  await page.keyboard.press('ArrowDown')
+  await write('C\nD\n')
+  await page.waitForTimeout(200)
+  await write('E')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  expect(await texts(page, 0)).toEqual(['a', 'b', 'C', 'D', 'E'])
+  await write('last\n')
+  expect(await table()).toBe('a open, b held, C open, D open, E last')
+
+  // The clicked row is in sight until it is left, although the filter hides it.
+  await page.getByLabel('Filter rows').focus()
+  await write('open')
+  await page.getByRole('gridcell', { name: 'held' }).click()
+  await expect.poll(() => texts(page, 0)).toEqual(['a', 'b', 'C', 'D'])
+  await write('now\n')
+  expect(await table()).toBe('a open, b now, C open, D open, E last')
+  await expect.poll(() => texts(page, 0)).toEqual(['a', 'C', 'D'])
+
+  // Whoever looks something up comes back to where they were.
+  await page.getByRole('gridcell', { name: 'D' }).click()
+  await page.getByLabel('Filter rows').fill('last')
+  await expect.poll(() => texts(page, 0)).toEqual(['E'])
+  expect(await selected(page)).toBe(0)
+  await page.getByRole('button', { name: 'Clear filter' }).first().click()
+  await page.getByRole('grid').focus()
+  await write('d\n')
+  expect(await table()).toBe('a open, b now, C open, d open, E last')
+})
+
 test('in a sorted table, a corrected value stays where it is until the table is sorted again', async () => {
   const page = await openScene(import.meta.url, 'People')
   await page.getByRole('columnheader', { name: 'Age' }).getByRole('button').first().click()

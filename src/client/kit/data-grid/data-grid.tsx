@@ -1,5 +1,6 @@
 import { Search, X } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type PointerEvent, type ReactNode } from 'react'
+import { flushSync } from 'react-dom'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { useClipboardEvents } from '../hooks/use-clipboard-events.ts'
 import { decimalMarkIn } from '../tools/cell-figures.ts'
@@ -18,7 +19,7 @@ import { CellMenu, writeToClipboard } from './cell-menu.tsx'
 import { ColumnMenu, HeaderMenu } from './column-menu.tsx'
 import { describeEmptyGrid, type EmptyGrid } from './describe-empty-grid.ts'
 import type { PlacedBlock, RowStore } from './row-store.ts'
-import { clampPosition, isSameSelection, movedSelection, only, resolveRange, type Bounds, type Selection } from './selection.ts'
+import { clampPosition, isSameSelection, movedSelection, offered, resolveRange, type Bounds, type Selection } from './selection.ts'
 import { cellKey, NEW_ROW, type GridBlock, type GridColumn, type GridEditing, type GridRow } from './types.ts'
 import { useFollowedRows, useKeptRows } from './use-followed-rows.ts'
 import { HEADER_ROW, useGridEditing } from './use-grid-editing.ts'
@@ -32,6 +33,8 @@ export type GridAnchor = { getBoundingClientRect: () => DOMRect }
 
 export type SelectedCells = {
   isAny: boolean
+  /** Whether the person has chosen them. Otherwise, a cell may only be selected because the grid has the keyboard. */
+  isChosen: boolean
   block: () => GridBlock | undefined
   focus: () => void
   /** Selects a row that the caller is inserting. It stays visible until the person leaves it, whatever the filter. */
@@ -62,8 +65,6 @@ export type DataGridProps = {
 
 const FILTER_AFTER_MS = 120
 const MAX_SAMPLED_ROWS = 1000
-/** Selected as soon as the grid has the keyboard, so that the person can type at once. */
-const FIRST_CELL = only({ row: 0, column: 0 })
 const DRAGGED_EVERY_MS = 50
 const ASK_SIZE = { width: 64, height: 32, gap: 6 }
 
@@ -96,22 +97,24 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
   const names = columns.map(({ name }) => name)
   const editing = useGridEditing({ bounds, edit, names, select, selection, view })
   const followed = {
-    isFiltered: words !== '',
+    hasKeyboard: () => scroller?.contains(document.activeElement) ?? false,
     kept,
     outsideChanges: edit?.outsideChanges,
     rows,
     selection,
     shown: view.rows,
     sorting: table.state.sorting,
+    // A store only shows the rows later.
+    words: store ? '' : words,
   }
   const goTo = useFollowedRows(
     {
       ...followed,
       onMoved(moved, placeOf, isOwn) {
         editing.followRows(placeOf)
-        if (!moved || (selection && isSameSelection(moved, selection))) return
+        if (moved && selection && isSameSelection(moved, selection)) return
         select(moved)
-        if (isOwn) view.scrollTo(moved.focus)
+        if (moved && isOwn) view.scrollTo(moved.focus)
       },
     },
     keep,
@@ -126,6 +129,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     }
   const selectedCells: SelectedCells = {
     isAny: ofTable !== undefined,
+    isChosen: selection !== undefined && !selection.isOffered,
     block: selectedBlock,
     focus: () => scroller?.focus({ preventScroll: true }),
     goTo(row) {
@@ -200,8 +204,6 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     select(next)
     return view.scrollTo(next.focus)
   }
-  /** The cell that Escape has left selected. */
-  const left = useRef<Selection>(undefined)
   /**
    * Escape takes away one thing at a time: the selected cells but one, in which the person can go on, then the filter. Only then is it for
    * whatever the table is in.
@@ -210,7 +212,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     // Menus are elsewhere on the page.
     const isHere = event.target instanceof Element && event.currentTarget.contains(event.target)
     if (event.key !== 'Escape' || event.shiftKey || event.defaultPrevented || !isHere || isForInputMethod(event)) return
-    if (selection && selection !== FIRST_CELL && selection !== left.current) select((left.current = only(selection.focus)))
+    if (selection && !selection.isOffered) select(offered(selection.focus))
     else if (filter.words) filter.clear()
     else return
     event.preventDefault()
@@ -304,7 +306,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
           className="absolute inset-0 overflow-auto overscroll-contain caret-transparent outline-none select-none"
           onContextMenu={onContextMenu}
           onDoubleClick={(event) => isOnCells(event.target) && editing.startEdit(view.positionAt(event))}
-          onFocus={(event) => event.target === event.currentTarget && select((before) => before ?? FIRST_CELL)}
+          onFocus={(event) => event.target === event.currentTarget && select((before) => before ?? offered({ row: 0, column: 0 }))}
           onKeyDown={onKeyDown}
           onMouseDown={(event) => {
             if (!isOnCells(event.target)) return
@@ -516,13 +518,18 @@ function useFilter(apply: (words: string) => void) {
   const [words, setWords] = useState('')
   const waiting = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(waiting.current), [])
+  const applyNow = (next: string) => {
+    clearTimeout(waiting.current)
+    apply(next)
+  }
   return {
     words,
     clear: () => {
-      clearTimeout(waiting.current)
       setWords('')
-      apply('')
+      applyNow('')
     },
+    /** Whoever goes on to the rows must find them filtered. */
+    onLeave: () => applyNow(words),
     onWords: (next: string) => {
       setWords(next)
       clearTimeout(waiting.current)
@@ -532,7 +539,7 @@ function useFilter(apply: (words: string) => void) {
 }
 
 /** Filters the rows. The window's find command leads here too. */
-function FilterField({ clear, leave, onWords, words }: ReturnType<typeof useFilter> & { leave: () => void }) {
+function FilterField({ clear, leave, onLeave, onWords, words }: ReturnType<typeof useFilter> & { leave: () => void }) {
   const anchor = useRef<HTMLLabelElement>(null)
   const field = useRef<HTMLInputElement>(null)
   useFindTarget({ anchor, openFind: () => field.current?.select() })
@@ -545,13 +552,16 @@ function FilterField({ clear, leave, onWords, words }: ReturnType<typeof useFilt
       <input
         aria-label="Filter rows"
         className="w-0 min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted-foreground"
+        onBlur={onLeave}
         onChange={({ target }) => onWords(target.value)}
         onKeyDown={(event) => {
           if (event.nativeEvent.isComposing || !['ArrowDown', 'Enter', 'Escape'].includes(event.key)) return
           event.preventDefault()
           event.stopPropagation()
-          if (event.key === 'Escape' && words) clear()
-          else leave()
+          if (event.key === 'Escape' && words) return clear()
+          // Otherwise, the first cell would be one that the filter hides.
+          flushSync(onLeave)
+          leave()
         }}
         placeholder="Filter rows"
         ref={field}

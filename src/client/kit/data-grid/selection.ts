@@ -1,7 +1,12 @@
 /** A cell on screen, by the position of its row and of its column among the visible ones. */
 export type Position = { row: number; column: number }
 /** Every cell between the two is selected. */
-export type Selection = { anchor: Position; focus: Position }
+export type Selection = {
+  anchor: Position
+  focus: Position
+  /** The person hasn't chosen the cell. It is only where they can type at once. */
+  isOffered?: true
+}
 export type Bounds = { firstRow: number; lastRow: number; firstColumn: number; lastColumn: number }
 type Shown = { rowCount: number; columnCount: number }
 
@@ -26,6 +31,8 @@ export const clampPosition = ({ column, row }: Position, { columnCount, rowCount
 })
 
 export const only = (position: Position): Selection => ({ anchor: position, focus: position })
+
+export const offered = (position: Position): Selection => ({ ...only(position), isOffered: true })
 
 const isSamePosition = (one: Position, other: Position): boolean => one.row === other.row && one.column === other.column
 export const isSameSelection = (one: Selection, other: Selection): boolean =>

@@ -10,7 +10,8 @@ type Place = { place: number; isSame: boolean; isRemoved?: true }
 export type PlaceOf = (row: number) => Place | undefined
 
 type Followed = {
-  isFiltered: boolean
+  /** Whether the person is in the table, and not in the filter's field. */
+  hasKeyboard: () => boolean
   kept: KeptRows
   /** Counts the changes that came from other writers. */
   outsideChanges: number | undefined
@@ -19,6 +20,8 @@ type Followed = {
   shown: Shown
   /** Changes when the person sorts the table. */
   sorting: unknown
+  /** The filter's. */
+  words: string
   /** Called with the new selection and with a function that says where any row went, for other things that are attached to rows. */
   onMoved: (selection: Selection | undefined, placeOf: PlaceOf, isOwn: boolean) => void
 }
@@ -33,12 +36,18 @@ export const useKeptRows = () => useState(NONE)
  * Returns a function that selects rows that are being added.
  */
 export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => void): (rows: readonly number[]) => void {
-  const { isFiltered, kept, onMoved, outsideChanges, rows, selection, shown, sorting } = followed
-  const latest = useRef({ kept, outsideChanges, rows, shown, sorting })
+  const { hasKeyboard, kept, onMoved, outsideChanges, rows, shown, sorting, words } = followed
+  const latest = useRef({ kept, outsideChanges, rows, shown, sorting, words })
   const asked = useRef<readonly number[]>(undefined)
+  /** What was selected when the filter hid it, and the rows that were shown then. It is selected again when the filter shows it. */
+  const hidden = useRef<{ selection: Selection; shown: Shown }>(undefined)
   useLayoutEffect(() => {
-    const before = latest.current
-    const now = { kept, outsideChanges, rows, shown, sorting }
+    const isRefiltered = latest.current.words !== words
+    const isElsewhere = isRefiltered && !hasKeyboard()
+    const back = isElsewhere && !followed.selection ? hidden.current : undefined
+    const selection = followed.selection ?? back?.selection
+    const before = { ...latest.current, ...(back && { shown: back.shown }) }
+    const now = { kept, outsideChanges, rows, shown, sorting, words }
     const bounds = resolveRange({ columnCount: Infinity, rowCount: before.shown.length, selection })
     const selected = () => (bounds ? before.shown.slice(bounds.firstRow, bounds.lastRow + 1).map(({ index }) => index) : [])
     const leave = (on: readonly number[]) => {
@@ -47,7 +56,8 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
     }
     const isSameTable = before.rows === rows
     const isSorted = before.sorting !== sorting
-    if (isSameTable && !isSorted && before.kept === kept && (!kept.size || before.shown === shown)) {
+    if (selection || !isSameTable || isSorted) hidden.current = undefined
+    if (isSameTable && !isSorted && !isRefiltered && before.kept === kept && (!kept.size || before.shown === shown)) {
       latest.current = now
       if (kept.size) leave(selected())
       return
@@ -82,9 +92,13 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
     const rowsNow = isOutside ? ends : selected().map(numberNow)
     const wanted = added ?? rowsNow.flatMap((one) => (one?.isSame ? [one.place] : []))
     // The next render shows them, before the browser paints.
-    if (isFiltered && wanted.some((one) => placeOfNumber(one) === undefined && !kept.has(one))) return keep(new Set(wanted))
+    if (words && !isElsewhere && wanted.some((one) => placeOfNumber(one) === undefined && !kept.has(one))) return keep(new Set(wanted))
 
     latest.current = now
+    if (selection && isElsewhere && !placeOf(selection.focus.row)) {
+      hidden.current = { selection, shown: before.shown }
+      return onMoved(undefined, placeOf, false)
+    }
     asked.current = undefined
     leave(wanted)
     const place = placeOfNumber(added?.[0])
@@ -97,12 +111,12 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
     if (!selection) return onMoved(undefined, placeOf, !isOutside)
     const last = Math.max(shown.length - 1, 0)
     const follow = (position: Position) => ({ ...position, row: placeOf(position.row)?.place ?? Math.min(position.row, last) })
-    const moved = { anchor: follow(selection.anchor), focus: follow(selection.focus) }
+    const moved = { ...selection, anchor: follow(selection.anchor), focus: follow(selection.focus) }
     // If the selected rows are no longer next to each other, selecting the range would include others.
     const shift = moved.focus.row - selection.focus.row
     const isTogether = isOutside || selected().every((one, index) => shown[(bounds?.firstRow ?? 0) + index + shift]?.index === one)
     // Whoever sorts a table wants to see its beginning.
-    return onMoved(isTogether || isRenumbered ? moved : only(moved.focus), placeOf, !isOutside && !isSorted)
+    return onMoved(isTogether || isRenumbered ? moved : only(moved.focus), placeOf, !isOutside && !isSorted && !isElsewhere)
   })
   return (added) => {
     if (added.length) asked.current = added

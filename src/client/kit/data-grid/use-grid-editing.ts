@@ -112,6 +112,7 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     const source = Number(column.id)
     const before = row ? (row.original[source] ?? '') : (names[source] ?? '')
     view.scrollTo(position)
+    if (row && selection?.isOffered) select(only(position))
     const isNewRow = row?.original === NEW_ROW
     const isTyped = draft !== undefined
     const seen = { ...position, rowNumber: row?.index ?? HEADER_ROW, source, before, draft: draft ?? before, edit, isNewRow, isTyped }

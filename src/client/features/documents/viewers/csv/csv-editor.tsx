@@ -200,8 +200,8 @@ type TableToolsProps = { doc: ParsedCsv; selected: SelectedCells; session: CsvSe
 /** An empty file needs a column before it can have a row. */
 const hasHeader = (doc: ParsedCsv) => doc.headerRecord >= 0
 
-function insertRow({ doc, selected, session }: TableToolsProps, where: 'above' | 'below') {
-  const rows = selected.block()?.rows
+/** Without `rows` to put it beside, the row is added at the end. */
+function insertRow({ doc, selected, session }: TableToolsProps, where: 'above' | 'below', rows = selected.block()?.rows) {
   const last = doc.rowRecords.length - 1
   const row = where === 'above' ? rows?.[0] : (rows?.at(-1) ?? last)
   // The row below the last one isn't in the file yet.
@@ -274,7 +274,7 @@ function TableTools(props: TableToolsProps) {
         aria-label="Row"
         className="h-7 rounded-sm px-2 font-normal"
         disabled={!hasHeader(doc)}
-        onClick={() => insertRow(props, 'below')}
+        onClick={() => insertRow(props, 'below', selected.isChosen ? undefined : [])}
         size="sm"
         variant="ghost-toolbar"
       >

@@ -23,6 +23,8 @@ type Wanted<Entry> = {
 
 type Listed<Entry> = {
   childrenOf: (folder: string) => readonly Entry[]
+  /** Whether a search shows a folder only for what it has found inside. */
+  isHeading: (entry: Entry) => boolean
   groupOf?: (entry: Entry) => FileSystemGroup
 }
 
@@ -36,7 +38,8 @@ export function createListed<Item extends Listable>(
   type Entry = FileSystemEntry<Item>
   const { edited, group, held, showsHidden, sort } = wanted
   const groupOf = group === null ? undefined : groupingFor(group)
-  const isFound = isSearching(wanted.search) ? finderOf(index, wanted) : undefined
+  const isMatch = isSearching(wanted.search) ? matcherOf(wanted.search) : undefined
+  const isFound = isMatch && finderOf(index, wanted, isMatch)
   const known = new Map<string, readonly Entry[]>()
 
   const withHeld = (entries: readonly Entry[], folder: string): readonly Entry[] => {
@@ -61,6 +64,7 @@ export function createListed<Item extends Listable>(
   }
   return {
     ...(groupOf && { groupOf }),
+    isHeading: (entry) => isMatch !== undefined && entry.kind === 'folder' && !isMatch(entry),
     childrenOf(folder) {
       const before = known.get(folder)
       if (before) return before
@@ -71,15 +75,23 @@ export function createListed<Item extends Listable>(
   }
 }
 
+type Matcher = (entry: FileSystemEntry<FileSystemItem>) => boolean
+
+/** Whether an entry itself is what a search looks for. */
+function matcherOf({ kinds: wanted, text }: ListingSearch): Matcher {
+  const { mayHold } = nameSearch(text)
+  const kinds = new Set<KindGroup>(wanted)
+  return (entry) => (!kinds.size || kinds.has(kindGroupOf(entry))) && mayHold(foldName(entry.name))
+}
+
 function finderOf<Item extends Listable>(
   { children }: FileSystemIndex<Item>,
-  { keeps, looksInside, search, showsHidden }: Wanted<FileSystemEntry<Item>>,
+  { keeps, looksInside, showsHidden }: Wanted<FileSystemEntry<Item>>,
+  isMatch: Matcher,
 ): (entry: FileSystemEntry<Item>) => boolean {
-  const { mayHold } = nameSearch(search.text)
-  const kinds = new Set<KindGroup>(search.kinds)
   const isFound = (entry: FileSystemEntry<Item>): boolean => {
     if (!showsHidden && entry.hidden) return false
-    if ((!kinds.size || kinds.has(kindGroupOf(entry))) && mayHold(foldName(entry.name))) return true
+    if (isMatch(entry)) return true
     if (entry.kind !== 'folder') return false
     return (keeps?.startsWith(entry.path) ?? false) || (looksInside && (children.get(entry.path) ?? []).some(isFound))
   }

@@ -146,11 +146,16 @@ test.each([
 })
 
 test.each([
-  [['a/'], 'b'],
-  [['b', 'c'], null],
-  [['elsewhere'], null],
-])('if %o are gone, %s is selected', (removed, next) => {
-  expect(rowAfterRemoving(['a/', 'a/x', 'b', 'c'], removed)).toBe(next)
+  ['a file by the next file', ['b'], 'd'],
+  ['the last file by the one before', ['d'], 'b'],
+  ['a file in an unfolded folder by one in there', ['a/y'], 'a/x'],
+  ['all files of a folder by nothing', ['b', 'd'], null],
+  ['a folder by the next row', ['a/'], 'b'],
+  ['the last folder by the row before', ['e/'], 'd'],
+  ['a file and a folder by a file', ['b', 'c/'], 'd'],
+  ['what isn’t listed by nothing', ['elsewhere'], null],
+])('the selection follows %s', (_, removed, next) => {
+  expect(rowAfterRemoving(['a/', 'a/x', 'a/y', 'b', 'c/', 'd', 'e/'], removed)).toBe(next)
 })
 
 /** `3.jpg=c` is the thing "c" with that name. "x" is new. */

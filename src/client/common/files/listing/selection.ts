@@ -1,3 +1,5 @@
+import { pathParent } from './listing-index.ts'
+
 /** The selected rows of a listing: none, one, or several with one that leads. */
 export type ListingSelection = {
   /** The row from which the arrow keys continue. Null if nothing is selected. */
@@ -42,7 +44,8 @@ export function selectionAfter({ lead, several }: ListingSelection, pathAfter: (
   const next = lead === null ? null : pathAfter(lead)
   if (!several) return selectOnly(next)
   const [paths, range] = [after(several.paths), after(several.range)]
-  return normalizeSelection({ lead: next, several: { anchor: pathAfter(several.anchor) ?? range[0] ?? paths[0], paths, range } })
+  const anchor = pathAfter(several.anchor) ?? range[0] ?? paths[paths.length - 1]
+  return normalizeSelection({ lead: next ?? (lead === several.anchor ? anchor : null), several: { anchor, paths, range } })
 }
 
 /** Selects exactly these rows. The leading row stays the same if it is among them. */
@@ -85,13 +88,19 @@ export function marqueeSelection(base: ListingSelection, touched: readonly strin
   return selectExactly(base, [...kept, ...touched.filter((path) => !isSelected.has(path))])
 }
 
-/** The row to select after others are removed. Null if none follows them. */
+/**
+ * The row to select after others are removed: the next one in their folder, or else the one before. After a file, that is a file, because
+ * whoever then presses Delete once more doesn't mean a folder. Null if there is none.
+ */
 export function rowAfterRemoving(order: readonly string[], removed: readonly string[]): string | null {
   const gone = new Set(removed)
-  const folders = removed.filter((path) => path.endsWith('/'))
   const last = order.findLastIndex((path) => gone.has(path))
   if (last < 0) return null
-  return order.slice(last + 1).find((path) => !gone.has(path) && !folders.some((folder) => path.startsWith(folder))) ?? null
+  const isFolder = (path: string) => path.endsWith('/')
+  const folder = pathParent(order[last])
+  const mayBeFolder = removed.every(isFolder)
+  const isNext = (path: string) => !gone.has(path) && pathParent(path) === folder && (mayBeFolder || !isFolder(path))
+  return order.slice(last + 1).find(isNext) ?? order.slice(0, last).findLast(isNext) ?? null
 }
 
 /** Leaves out entries inside a selected folder, because an action on the folder includes them. */

@@ -219,12 +219,10 @@ export function createFileChanges(page: () => PageNow) {
   }
 }
 
-/** Selects a row after others are gone: the next one or, in columns, a folder that has become empty. */
-function selectNext(next: string | null, gone: Entries, { current, select, view, walkTo }: PageNow): void {
-  if (next !== null) return select([next])
-  const folder = pathParent(gone[0].path)
-  if (view !== 'columns' || folder === current) return select([])
-  if (folder) select([folder])
-  // The current folder itself is gone.
-  else walkTo('')
+/** Selects a row after others are gone, if there is one. */
+function selectNext(next: string | null, gone: Entries, { current, go, select }: PageNow): void {
+  // In columns, a selected folder is the current one.
+  const left = next === null && gone.find(({ kind, path }) => kind === 'folder' && current.startsWith(path))
+  if (left) go({ type: 'walk', path: left.parentPath })
+  select(next === null ? [] : [next])
 }

@@ -502,14 +502,48 @@ test('a search finds by words and kinds, does not affect hidden rows, and return
   // Of the selected files, only those that match the search are opened.
   await page.getByRole('combobox').fill('')
   await expect.poll(() => rows(page).count()).toBe(6)
-  await nameOf(page, 'Scores').click()
+  await nameOf(page, 'apple.txt').click()
   await page.keyboard.press('Control+a')
-  await page.getByRole('combobox').fill('alto')
-  await expect.poll(() => rows(page).count()).toBe(2)
+  await page.getByRole('combobox').fill('apple')
+  await expect.poll(() => rows(page).count()).toBe(1)
   await told(page)
   await page.getByRole('group', { name: 'Tour' }).focus()
   await page.keyboard.press('Enter')
-  await expect.poll(() => told(page)).toContainEqual(['walk', 'Scores/', null])
+  await expect.poll(() => told(page)).toContainEqual(['open', 'apple.txt'])
+})
+
+test('what is done with the results of a search leaves the folders around them alone, unless one is clicked itself', async () => {
+  const page = await open('Tour')
+  const found = ['Scores/Alto.pdf', 'Scores/Bass.pdf', 'apple.txt', 'banana.txt', 'cherry.tar.gz', 'damson.md']
+  // What was selected before doesn't count as a result either.
+  await nameOf(page, 'apple.txt').click()
+  await page.keyboard.press('Control+a')
+  await page.getByRole('button', { name: 'Search this folder' }).click()
+  await page.keyboard.type('a')
+  await expect.poll(() => rows(page).count()).toBe(7)
+  expect(await selected(page)).toEqual(found.slice(2))
+
+  await nameOf(page, 'banana.txt').click()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Delete')
+  expect(await told(page)).toEqual([['trash', found]])
+  await nameOf(page, 'Scores').click()
+  expect(await selected(page)).toEqual(['Scores/'])
+  await page.keyboard.press('Shift+ArrowDown')
+  await page.keyboard.press('Shift+ArrowDown')
+  expect(await selected(page)).toEqual(found.slice(0, 2))
+  await nameOf(page, 'Scores').click({ modifiers: ['Control'] })
+  expect(await selected(page)).toEqual(found.slice(0, 2))
+  await nameOf(page, 'apple.txt').click()
+  await nameOf(page, 'Scores').click({ modifiers: ['Shift'] })
+  expect(await selected(page)).toEqual(found.slice(0, 3))
+
+  const [first, last] = [await nameOf(page, 'Scores').boundingBox(), await nameOf(page, 'apple.txt').boundingBox()]
+  await page.mouse.move(last!.x + 150, last!.y + 5)
+  await page.mouse.down()
+  await page.mouse.move(first!.x + 140, first!.y + 5, { steps: 3 })
+  await page.mouse.up()
+  expect(await selected(page)).toEqual(found.slice(0, 3))
 })
 
 test('expanded folders stay so after a search, also after one that found nothing', async () => {

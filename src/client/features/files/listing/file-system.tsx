@@ -27,7 +27,7 @@ import { createRenaming, type Renaming } from './input/renaming.ts'
 import { Listing } from './listing.ts'
 import { createListed, isSearching } from '../../../common/files/listing/listed.ts'
 import { buildFileSystemIndex, normalizeFolderPath, pathName, pathParent } from '../../../common/files/listing/listing-index.ts'
-import { rowAfterRemoving, selectedPathsOf } from '../../../common/files/listing/selection.ts'
+import { selectedPathsOf } from '../../../common/files/listing/selection.ts'
 import { BesideBackRow } from './pieces/beside-back-row.tsx'
 import { FileSystemEmptyState } from './pieces/empty-state.tsx'
 import { FileSystemNameField } from './pieces/name-field.tsx'
@@ -82,7 +82,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
 
   const focusRow = useFocusWhenDrawn(listing.rowElements, { enabled: !quickLookOpen, preventScroll: true })
   useLayoutEffect(() => {
-    listing.drew({ props, folder, view, columnsFrom, index, showsHidden, sort, focusRow })
+    listing.drew({ props, folder, view, columnsFrom, index, showsHidden, sort, isHeading: listed.isHeading, focusRow })
     renaming.drew()
   })
   useLayoutEffect(() => renaming.listed(), [index, renaming])
@@ -291,11 +291,7 @@ function handleOf(listing: Listing, renaming: Renaming): FileSystemHandle {
       listing.selectPaths([path])
       renaming.start(path)
     },
-    rowAfter: (paths) =>
-      rowAfterRemoving(
-        listing.nav.rows.map(({ path }) => path),
-        paths,
-      ),
+    rowAfter: (paths) => listing.rowAfter(paths),
     select(paths) {
       listing.selectPaths(paths)
       const { rename, selection } = listing.getState()

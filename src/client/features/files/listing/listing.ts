@@ -15,6 +15,7 @@ import {
   normalizeSelection,
   NOTHING_SELECTED,
   outermost,
+  rowAfterRemoving,
   sameSelection,
   selectedPathsOf,
   selectionAfter,
@@ -66,6 +67,7 @@ type ListingDrawn = {
   index: ListingIndex
   showsHidden: boolean
   sort: FileSystemSort
+  isHeading: (entry: ListingEntry) => boolean
   focusRow: (path: string) => void
 }
 
@@ -155,6 +157,8 @@ export class Listing {
       if (before.view !== drawn.view || !before.props.openBesidePath !== !drawn.props.openBesidePath)
         this.#awaited = this.#state.selection.lead
       if (before.index !== drawn.index) this.#followThings(before)
+      // What was selected before a search may now only be the heading of its results.
+      if (before.isHeading !== drawn.isHeading && this.#state.selection.several) this.commit(this.#state.selection)
     }
     // Selecting a folder in the columns view makes it the current folder, but the columns before it stay. The first column therefore
     // identifies the place.
@@ -195,7 +199,7 @@ export class Listing {
         if (path !== rename.path) this.update({ rename: { ...rename, path }, edited: this.entryAt(path) })
       }
       const chosenAt = this.#chosenAt
-      if (this.selectMeanwhile(selectionAfter(selection, pathAfter))) this.tellSelection(true)
+      if (this.#select(selectionAfter(selection, pathAfter))) this.tellSelection(true)
       this.#chosenAt = chosenAt
     }
     const { lead: now } = this.#state.selection
@@ -251,6 +255,17 @@ export class Listing {
     return first ? [first, ...picked.filter((one) => one !== first)] : [row]
   }
 
+  /** The row to select after these are gone. */
+  rowAfter(paths: readonly string[]): string | null {
+    const order = this.nav.rows.flatMap(({ path }) => (this.isHeading(path) && !paths.includes(path) ? [] : path))
+    const next = rowAfterRemoving(order, paths)
+    const { folder, index, view } = this.drawn
+    if (next !== null || view !== 'columns' || !paths.includes(folder)) return next
+    // In columns, a selected folder is the current one. Without it, the one around is, and is selected if not even hidden files are left.
+    const around = pathParent(folder)
+    return around && index.children.get(around)?.every(({ path }) => path === folder) ? around : null
+  }
+
   /** In the columns view, the folder that contains the selection. */
   get folderOnScreen(): string {
     const { folder, view } = this.drawn
@@ -272,11 +287,28 @@ export class Listing {
     return this.root.current?.contains(document.activeElement) ?? false
   }
 
+  /** Whether a row is a folder that a search shows only for what it has found inside. */
+  isHeading(path: string): boolean {
+    const folder = this.drawn.index.folders.get(path)
+    return folder !== undefined && this.drawn.isHeading(folder)
+  }
+
+  /** Selects one row, whatever it is, or nothing. */
+  selectAlone(path: string | null): void {
+    if (this.#select(selectOnly(path))) this.tellSelection()
+  }
+  /**
+   * Selects rows by something that can select several. It passes over the headings of what a search has found, because an action on the
+   * results would otherwise take the folders around them, with all that is in there.
+   */
   commit(next: ListingSelection): void {
     if (this.selectMeanwhile(next)) this.tellSelection()
   }
-  /** Selects without telling the host, for a selection that changes with each frame. Call `tellSelection` at the end. */
+  /** Like `commit`, for a selection that changes with each frame. It doesn't tell the host: call `tellSelection` at the end. */
   selectMeanwhile(next: ListingSelection): boolean {
+    return this.#select(selectionAfter(next, (path) => (this.isHeading(path) ? null : path)))
+  }
+  #select(next: ListingSelection): boolean {
     const selection = normalizeSelection(next)
     if (sameSelection(selection, this.#state.selection)) return false
     this.#awaited = null
@@ -299,13 +331,14 @@ export class Listing {
 
   /** Selects these rows and scrolls to the first, even if it is listed only later. */
   readonly selectPaths = (paths: readonly string[]): void => {
-    this.commit(selectExactly(this.#state.selection, paths))
+    if (paths.length > 1) this.commit(selectExactly(this.#state.selection, paths))
+    else this.selectAlone(paths[0] ?? null)
     this.#awaited = this.#state.selection.lead
     this.#revealAwaited()
   }
   readonly selectEntry = (entry: ListingEntry | null): void => {
     if (entry) this.selectAndPrefetchEntry(entry)
-    else this.commit(selectOnly(null))
+    else this.selectAlone(null)
   }
   readonly openMenu = (entry: ListingEntry, event: MouseEvent): void => {
     const isSelected = selectedPathsOf(this.#state.selection).includes(entry.path)
@@ -329,13 +362,13 @@ export class Listing {
       : this.#state.selection
     const { lead } = selection
     const from = lead ?? (mode === 'extend' && osConventions().files.macSelection ? (order[0] ?? null) : null)
-    if (from !== null && !order.includes(from)) return this.commit(selectOnly(path))
+    if (from !== null && !order.includes(from)) return this.selectAlone(path)
     const current = lead === null ? selectOnly(from) : selection
     this.commit(mode === 'extend' ? extendSelected(current, path, order) : toggleSelected(current, path))
   }
 
   selectAndPrefetchEntry({ kind, path }: ListingEntry): void {
-    this.commit(selectOnly(path))
+    this.selectAlone(path)
     if (kind === 'folder') this.drawn.props.prefetchChildren?.(path)
   }
 
@@ -353,7 +386,7 @@ export class Listing {
     if (isHeld) this.update({ selection: selectOnly(select) })
     else {
       props.onPathChange?.(path)
-      this.commit(selectOnly(select))
+      this.selectAlone(select)
     }
     this.#awaited = select
     props.onWalk?.(path, select)
@@ -366,7 +399,7 @@ export class Listing {
     if (!folder) props.onLeaveRoot?.()
     else if (view === 'columns' && folder !== columnsFrom) {
       // The column that contains it is already on screen.
-      this.commit(selectOnly(folder))
+      this.selectAlone(folder)
       this.standOn(folder)
     } else this.walk(pathParent(folder), folder)
   }

@@ -580,3 +580,35 @@ test('in columns, a folder opens during a drag, and can be deleted and restored 
   await page.evaluate(() => window.filesPage.back())
   await expect.poll(() => selected(page)).toEqual(['Tour/'])
 })
+
+test('in columns, pressing Delete once more than there are files takes no folder, and the column stays', async () => {
+  const { at, ls, page } = await openPage(
+    { Photos: { '.mark': '', Old: { 'x.txt': 'x' }, 'a.txt': 'a', 'b.txt': 'b' }, Tour: { Day: {} }, 'z.txt': 'z' },
+    '/files?root=~&view=columns',
+  )
+  const remove = async (name: string) => {
+    await page.keyboard.press('Delete')
+    await expect.poll(() => row(page, name).count()).toBe(0)
+  }
+  await row(page, 'Photos/').click()
+  await row(page, 'Photos/b.txt').click()
+  await remove('Photos/b.txt')
+  await expect.poll(() => selected(page)).toEqual(['Photos/a.txt'])
+  await remove('Photos/a.txt')
+  await expect.poll(() => selected(page)).toEqual([])
+  await page.keyboard.press('Delete')
+  // A hidden file is left beside this folder.
+  await row(page, 'Photos/Old/').click()
+  await remove('Photos/Old/')
+  await page.keyboard.press('Delete')
+  expect([await selected(page), await row(page, 'Tour/').count()]).toEqual([[], 1])
+  await row(page, 'Tour/').click()
+  await row(page, 'Tour/Day/').click()
+  await remove('Tour/Day/')
+  await expect.poll(() => selected(page)).toEqual(['Tour/'])
+  expect([ls(), existsSync(at('Photos', '.mark')), (await toasts(page)).join()]).toEqual([
+    ['Photos', 'Tour', 'z.txt'],
+    true,
+    expect.not.stringContaining('no longer there'),
+  ])
+})

@@ -61,8 +61,15 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
     if (!extend && (direction === 'left' || direction === 'right') && listing.isOnPicture) return showPicture(direction)
     const to = listing.nav.current?.move(direction) ?? false
     if (typeof to === 'boolean') return to
-    if (!extend || !to.order) moveTo(to.entry)
-    else extendTo(to.entry, to.order)
+    if (!extend || !to.order) {
+      moveTo(to.entry)
+      return true
+    }
+    const isBack = direction === 'up' || direction === 'left'
+    const at = to.order.indexOf(to.entry)
+    const isSelectable = ({ path }: ListingEntry) => !listing.isHeading(path)
+    const end = isBack ? to.order.slice(0, at + 1).findLast(isSelectable) : to.order.slice(at).find(isSelectable)
+    if (end) extendTo(end, to.order)
     return true
   }
 
@@ -78,7 +85,7 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
   function extendTo({ path }: ListingEntry, rows: readonly ListingEntry[]): void {
     const order = rows.map((row) => row.path)
     listing.commit(extendSelected(listing.getState().selection, path, order))
-    listing.standOn(path)
+    listing.standOn(listing.getState().selection.lead ?? path)
   }
 
   function leap(to: Leap, extend: boolean): boolean {

@@ -1,9 +1,7 @@
-import { foldName, nameSearch } from '../../../../../shared/name-search.ts'
-import type { ListingColumn, ListingView } from '../contracts.ts'
+import type { ListingColumn, ListingEntry, ListingView } from '../contracts.ts'
 import type { Listing, ListingLook } from '../listing.ts'
 import type { KindGroup } from '../../../../common/files/listing/kinds.ts'
 import { pathParent } from '../../../../common/files/listing/listing-index.ts'
-import { selectOnly } from '../../../../common/files/listing/selection.ts'
 import { sortChosen, type FileSystemGrouping, type SortKey } from '../../../../common/files/listing/sorting.ts'
 
 /** Changes how folders are shown and searched. The host is told of each change, and may then control the value itself. */
@@ -31,7 +29,7 @@ export function createLookControls(listing: Listing) {
       props.onViewChange?.(view)
       if (view === 'columns' && folder) {
         listing.update({ columnsFrom: pathParent(folder) })
-        if (!lead?.startsWith(folder) || lead === folder) listing.commit(selectOnly(folder))
+        if (!lead?.startsWith(folder) || lead === folder) listing.selectAlone(folder)
       }
       if (before !== 'columns' || lead === null || props.path !== undefined) return
       // When leaving the column view, keep the folder that the person was in.
@@ -68,9 +66,9 @@ export function createLookControls(listing: Listing) {
     /** Moves the focus from the search field to the rows. */
     goToFound: (): boolean => {
       const { rows } = listing.nav
-      const { fitOf } = nameSearch(listing.drawn.props.search ?? listing.getState().search.text)
-      // The first row may be a folder that only holds what was found.
-      const row = listing.leadRow ?? rows.find(({ name }) => fitOf(foldName(name)) !== undefined) ?? rows[0]
+      const { leadRow } = listing
+      const isFound = ({ path }: ListingEntry) => !listing.isHeading(path)
+      const row = leadRow && isFound(leadRow) ? leadRow : (rows.find(isFound) ?? rows[0])
       if (!row) return false
       listing.selectAndPrefetchEntry(row)
       listing.standOn(row.path)

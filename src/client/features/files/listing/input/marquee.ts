@@ -1,6 +1,6 @@
 import type { Box, MarqueeDrag } from '../contracts.ts'
 import type { Listing } from '../listing.ts'
-import { marqueeSelection, NOTHING_SELECTED, selectOnly } from '../../../../common/files/listing/selection.ts'
+import { marqueeSelection, NOTHING_SELECTED } from '../../../../common/files/listing/selection.ts'
 import { isContextClick, selectionModeOf } from './gestures.ts'
 
 /** A press that moves less than this is a click. */
@@ -77,7 +77,7 @@ export function createMarquee(listing: Listing): MarqueeDrag & { stop: () => voi
           draw()
           listing.tellSelection()
           swallowClick()
-        } else if (!isOnRow && !mode) listing.commit(selectOnly(null))
+        } else if (!isOnRow && !mode) listing.selectAlone(null)
         dragged?.abort()
       },
       options,

@@ -18,6 +18,7 @@ const ExtensionInstallModal = late(
 )
 const SettingsModal = late(async () => (await import('../../features/settings/modal/settings-modal.tsx')).SettingsModal)
 const LoginModal = late(async () => (await import('./login-modal/login-modal.tsx')).LoginModal)
+const OpenManyDialog = late(async () => (await import('../../common/files/open-many/open-many-dialog.tsx')).OpenManyDialog)
 const ReportDialog = late(async () => (await import('../../features/feedback/report-dialog.tsx')).ReportDialog)
 const ShortcutGuideModal = late(async () => (await import('./shortcut-guide/shortcut-guide-modal.tsx')).ShortcutGuideModal)
 
@@ -35,6 +36,7 @@ export const OstrelModals = () => (
     <DeleteChatDialog />
     <DeleteForGoodDialog />
     <ChangedEndingDialog />
+    <OpenManyDialog />
     <ClearBrowsingDataModal />
     <ExtensionInstallModal />
   </>

@@ -1,5 +1,6 @@
 import { nameOf } from '../../../../shared/host-path.ts'
 import { osConventions } from '../../../../shared/os-conventions.ts'
+import { openMany } from '../../../common/files/open-many/ask-to-open-many.ts'
 import type { ListingEntry } from '../listing/contracts.ts'
 import type { OutsideTarget } from '../../documents/open-elsewhere/use-open-in-app.ts'
 import type { AskedItem, WindowContextValue } from '../../../common/tabs/context.ts'
@@ -146,11 +147,18 @@ export function askTitle({ folderOnScreenPath, hostPathOf, inSight, selectedItem
 
 type RowPlaces = Pick<FilesPage, 'folderOnScreenPath' | 'hostPathOf'>
 
-const hrefsOf = ({ folderOnScreenPath, hostPathOf }: RowPlaces, entries: readonly ListingEntry[]): string[] =>
-  entries.flatMap((entry) => {
+/** Opens the addresses of the rows, unless they are many and the person doesn't want that. */
+function openRows(
+  { folderOnScreenPath, hostPathOf }: RowPlaces,
+  entries: readonly ListingEntry[],
+  open: (hrefs: readonly string[]) => void,
+): void {
+  const hrefs = entries.flatMap((entry) => {
     const hostPath = hostPathOf(entry)
     return hostPath === undefined ? [] : [tabHrefOf(entry, hostPath, folderOnScreenPath)]
   })
+  if (hrefs.length) openMany(hrefs.length, () => open(hrefs))
+}
 
 /** Opens a tab for each row, in order. Shows the first one, unless all should open in the background. */
 export function openInTabs(
@@ -159,11 +167,10 @@ export function openInTabs(
   { behind }: { behind: boolean },
   { openScreen }: Pick<MenuServices, 'openScreen'>,
 ): void {
-  hrefsOf(page, entries).forEach((href, index) => openScreen(href, { newTab: true, behind: behind || index > 0 }))
+  openRows(page, entries, (hrefs) => hrefs.forEach((href, index) => openScreen(href, { newTab: true, behind: behind || index > 0 })))
 }
 
 /** Opens one new window with a tab for each row. */
 function openInWindow(page: RowPlaces, entries: readonly ListingEntry[], { openInNewWindow }: Pick<MenuServices, 'openInNewWindow'>) {
-  const hrefs = hrefsOf(page, entries)
-  if (hrefs.length) openInNewWindow(...hrefs)
+  openRows(page, entries, (hrefs) => openInNewWindow(...hrefs))
 }

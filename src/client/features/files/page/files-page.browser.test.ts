@@ -612,3 +612,27 @@ test('in columns, pressing Delete once more than there are files takes no folder
     expect.not.stringContaining('no longer there'),
   ])
 })
+
+test('many files only open if the person says so', async () => {
+  const names = Array.from({ length: 20 }, (_, index) => `${index + 10}.txt`)
+  const { page } = await openPage(Object.fromEntries(names.map((name) => [name, name])), '/files?root=~&view=table')
+  const opened = () => page.evaluate(() => window.filesPage.told.splice(0).length)
+  const openAll = async (key: string) => {
+    await page.keyboard.press(key)
+    await page.keyboard.press('Enter')
+  }
+  await row(page, '12.txt').click()
+  await openAll('Control+a')
+  await page.getByRole('alertdialog', { name: 'Open 20 items?' }).waitFor()
+  // By reflex.
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0)
+  expect(await opened()).toBe(0)
+  await expect.poll(() => page.evaluate(() => (document.activeElement as HTMLElement).dataset.fileSystemItem)).toBe('12.txt')
+  await openAll('Control+a')
+  await page.getByRole('button', { name: 'Open' }).click()
+  await expect.poll(opened).toBe(20)
+  await row(page, '10.txt').click()
+  await openAll('Shift+ArrowDown')
+  await expect.poll(opened).toBe(2)
+})

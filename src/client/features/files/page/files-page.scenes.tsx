@@ -103,6 +103,7 @@ const { Toaster } = await import('../../../kit/ui/toast/index.ts')
 const { TooltipProvider } = await import('../../../kit/ui/tooltip.tsx')
 const { WindowContext } = await import('../../../common/tabs/context.ts')
 const { ChangedEndingDialog } = await import('../../../common/files/changed-ending/changed-ending-dialog.tsx')
+const { OpenManyDialog } = await import('../../../common/files/open-many/open-many-dialog.tsx')
 const { ComputerPage } = await import('./computer-page.tsx')
 const { arrivalViewOf } = await import('./looks.ts')
 type FilesMenus = import('./contracts.ts').FilesMenus
@@ -157,6 +158,7 @@ export function Page() {
             </div>
             <Toaster />
             <ChangedEndingDialog />
+            <OpenManyDialog />
           </WindowContext>
         </TooltipProvider>
       </ThemeProvider>

@@ -1,5 +1,5 @@
 import { useAtomValue } from 'jotai'
-import { useEffect, useRef } from 'react'
+import { useDeferredValue, useEffect, useRef } from 'react'
 import { isWorkspaceOpenAtom, NOT_OPEN_YET } from '../../common/base/workspace-open.ts'
 import { cn } from '../../kit/tools/cn.ts'
 import { Delayed } from '../../kit/ui/delayed.tsx'
@@ -9,6 +9,8 @@ import type { CommandMenuSelection } from './menu-selection.ts'
 
 /** Shorter words find nothing yet when searching on a site. */
 const SHORTEST_BANG_WORDS = 3
+/** The list has no room for more. Each letter draws only these at once, and the others a frame later. */
+const ROWS_IN_VIEW = 12
 
 type CommandMenuListProps = {
   className?: string
@@ -29,17 +31,12 @@ type CommandMenuListProps = {
 export function CommandMenuList(props: CommandMenuListProps) {
   const { className, isBang = false, isSearching = false, itemClassName, listId, rows, selection, words } = props
   const isOpen = useAtomValue(isWorkspaceOpenAtom)
-  const list = useRef<HTMLDivElement>(null)
-  useEffect(() => {
-    list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' })
-  }, [selection.id])
   const saysNothing = !rows.length && !isSearching && !(isBang && words.length < SHORTEST_BANG_WORDS)
   return (
     <div
       aria-label="Suggestions"
       className={cn('h-80 min-h-0 scroll-py-1 overflow-x-hidden overflow-y-auto overscroll-contain p-1', className)}
       id={listId}
-      ref={list}
       role="listbox"
     >
       {/* Large disks take a while. */}
@@ -54,17 +51,30 @@ export function CommandMenuList(props: CommandMenuListProps) {
           {!words && isOpen && <Delayed>{props.emptyLine ?? 'Chats you start will show up here'}</Delayed>}
         </p>
       )}
-      <div key={words} role="presentation">
-        {rows.map((row, index) =>
-          row.type === 'heading' ? (
-            <div className="px-2 pt-2.5 pb-1 text-xs font-medium text-muted-foreground first:pt-1.5" key={row.id} role="presentation">
-              {row.label}
-            </div>
-          ) : (
-            <ItemRow className={itemClassName} id={`${listId}-${index}`} item={row} key={row.id} selection={selection} />
-          ),
-        )}
-      </div>
+      <Rows itemClassName={itemClassName} key={words} listId={listId} rows={rows} selection={selection} />
+    </div>
+  )
+}
+
+type RowsProps = Pick<CommandMenuListProps, 'itemClassName' | 'listId' | 'rows' | 'selection'>
+
+function Rows({ itemClassName, listId, rows, selection }: RowsProps) {
+  const list = useRef<HTMLDivElement>(null)
+  const isWhole = useDeferredValue(true, false)
+  useEffect(() => {
+    if (isWhole) list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' })
+  }, [isWhole, selection.id])
+  return (
+    <div ref={list} role="presentation">
+      {(isWhole ? rows : rows.slice(0, ROWS_IN_VIEW)).map((row, index) =>
+        row.type === 'heading' ? (
+          <div className="px-2 pt-2.5 pb-1 text-xs font-medium text-muted-foreground first:pt-1.5" key={row.id} role="presentation">
+            {row.label}
+          </div>
+        ) : (
+          <ItemRow className={itemClassName} id={`${listId}-${index}`} item={row} key={row.id} selection={selection} />
+        ),
+      )}
     </div>
   )
 }

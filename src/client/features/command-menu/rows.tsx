@@ -204,8 +204,10 @@ function chatsMentioning(
   words: string,
   { besides, chats, lines }: Pick<MenuSources, 'chats' | 'lines'> & { besides: ReadonlySet<ChatListRow> },
 ): ChatListRow[] {
-  const found = new Set(chatsWith(words, chats))
-  return chats.filter((chat) => (found.has(chat) || lines?.has(chat.id)) && !besides.has(chat)).slice(0, MOST_MENTIONING)
+  const named = chatsWith(words, chats)
+  if (!lines?.size) return named.filter((chat) => !besides.has(chat)).slice(0, MOST_MENTIONING)
+  const isNamed = new Set(named)
+  return chats.filter((chat) => (isNamed.has(chat) || lines.has(chat.id)) && !besides.has(chat)).slice(0, MOST_MENTIONING)
 }
 
 /** Returns what gives the date of a chat whose title another one of them has, too. */

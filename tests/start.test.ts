@@ -2,8 +2,10 @@ import { globSync, readFileSync, writeFileSync } from 'node:fs'
 import { mkdir, mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { answerAsides, connectProvider, say } from './app/chat-app.ts'
 import { startApp } from './app/start-app.ts'
+import { startProvider } from './provider/start-provider.ts'
 
 const read = (file: string) => {
   try {
@@ -14,6 +16,20 @@ const read = (file: string) => {
 }
 const childrenOf = (pid: number) => read(`/proc/${pid}/task/${pid}/children`).trim().split(' ').filter(Boolean)
 const argumentsOf = (pid: string) => read(`/proc/${pid}/cmdline`).split('\0')
+
+/** Makes every thread of the app write down which programs it starts. */
+const NOTING = `
+  import programs from 'node:child_process'
+  import { appendFileSync } from 'node:fs'
+  import { syncBuiltinESMExports } from 'node:module'
+  for (const call of ['spawn', 'spawnSync', 'execFileSync']) {
+    const start = programs[call]
+    programs[call] = (file, args, options) => {
+      appendFileSync(process.env.HOME + '/started', [options?.env?.HOME, file, ...args].join(' ') + '\\n')
+      return start(file, args, options)
+    }
+  }
+  syncBuiltinESMExports()`
 
 async function homeWith(files: Record<string, string>) {
   const home = await mkdtemp(path.join(tmpdir(), 'tesselwick-home-'))
@@ -77,4 +93,19 @@ test('an app that cannot write to its own folder says so in one sentence', async
   const app = await startApp({ home })
   expect(await app.ended).toBe(1)
   expect(app.said()).toMatch(/^Tesselwick can't start: it can't write to its folder .+\/data \(.+\)\.\n$/)
+})
+
+test('a start asks git once for the person’s settings, however many threads need them', async () => {
+  const provider = await startProvider()
+  onTestFinished(() => provider.stop())
+  answerAsides(provider)
+  const app = await startApp({ environment: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(NOTING)}` } })
+  const window = await app.window()
+  await connectProvider(window, provider)
+  provider.answer({ parts: [{ tool: 'bash', input: { activity: 'Looking', explanation: 'Looking', command: 'ls' } }] }, 'All is there.')
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'Look around')
+  await window.getByText('All is there.').first().waitFor()
+  const started = read(path.join(app.home, 'started')).trim().split('\n')
+  expect(started.filter((line) => line.startsWith(`${app.home} `) && line.includes('/git '))).toHaveLength(1)
 })

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 /** Loaded before the app: a keyring that keeps its texts in a file, because computers that run tests have none. */
@@ -25,16 +25,11 @@ fetch(process.argv[2]).then((page) => page.text())
 export function withKeyringAndBrowser(home: string): Record<string, string> {
   const keyring = path.join(home, 'keyring.cjs')
   writeFileSync(keyring, KEYRING)
-  const programs = path.join(home, 'programs')
-  mkdirSync(programs, { recursive: true })
-  const browser = path.join(programs, 'xdg-open')
-  writeFileSync(browser, BROWSER)
-  chmodSync(browser, 0o755)
-  // The app uses the `PATH` of the person's own shell.
-  writeFileSync(path.join(home, '.profile'), `export PATH="${programs}:$PATH"\n`)
+  // This folder is the first on the person's `PATH`.
+  mkdirSync(path.join(home, 'bin'), { recursive: true })
+  writeFileSync(path.join(home, 'bin/xdg-open'), BROWSER, { mode: 0o755 })
   return {
     NODE_OPTIONS: `--require ${keyring}`,
-    PATH: `${programs}:${process.env.PATH}`,
     TEST_KEYRING: path.join(home, 'keyring.json'),
   }
 }

@@ -9,6 +9,7 @@ import { MAIN_FILE } from '../../build/build-app.ts'
 import { WITH_SYSTEM_CALLS } from '../../main/base/system-calls.ts'
 import { attachToBrowser, writeOpenBrowser } from './drive-browser.ts'
 import { bringInstalledBrowser } from './installed-browser.ts'
+import { furnishHome } from './persons-home.ts'
 
 export type AppOptions = {
   /** The files of the app's workspace, by path. */
@@ -21,6 +22,8 @@ export type AppOptions = {
   display?: string
   /** The home of an earlier run. By default a new one, which is deleted with the app. */
   home?: string
+  /** The main file of another build than that of this folder. */
+  mainFile?: string
   /** For benchmarks. Playwright then can't see what the windows load, and doesn't slow them down. */
   isMeasured?: boolean
 }
@@ -56,8 +59,7 @@ const pagesOf = (browser: Browser) => browser.contexts().flatMap((context) => co
 /** Runs the app like `npm start` does, for tests (`startApp`) and benchmarks. The caller has to call `end`. */
 export async function runApp(options: AppOptions = {}): Promise<App> {
   const home = options.home ?? (await mkdtemp(path.join(tmpdir(), 'tesselwick-home-')))
-  // A test can put a stand-in for a program of the desktop into the home's `bin`.
-  if (!options.home) await writeFile(path.join(home, '.profile'), 'PATH="$HOME/bin:$PATH"\n')
+  const session = furnishHome(home)
   const workspaceFolder = path.join(home, 'Workspace')
   await mkdir(workspaceFolder, { recursive: true })
   for (const [name, text] of Object.entries(options.workspace ?? {})) {
@@ -67,13 +69,12 @@ export async function runApp(options: AppOptions = {}): Promise<App> {
   const pinned =
     options.environment && 'TESSELWICK_WORKSPACE' in options.environment ? options.environment.TESSELWICK_WORKSPACE : workspaceFolder
   if (!options.home && pinned) bringInstalledBrowser(path.join(home, 'data'), pinned)
-  const child = spawn(process.execPath, [...WITH_SYSTEM_CALLS, MAIN_FILE, ...(options.arguments ?? [])], {
+  const child = spawn(process.execPath, [...WITH_SYSTEM_CALLS, options.mainFile ?? MAIN_FILE, ...(options.arguments ?? [])], {
     cwd: home,
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
-      PATH: process.env.PATH,
+      ...session,
       LANG: 'en_GB.UTF-8',
-      HOME: home,
       DISPLAY: options.display,
       USER_DATA_DIR: path.join(home, 'data'),
       TESSELWICK_WORKSPACE: workspaceFolder,

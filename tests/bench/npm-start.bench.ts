@@ -4,9 +4,11 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { MAIN_FILE } from '../../build/build-app.ts'
+import { furnishHome } from '../app/persons-home.ts'
 import { measure } from './measure.ts'
 
 const home = mkdtempSync(path.join(tmpdir(), 'tesselwick-bench-'))
+const session = furnishHome(home)
 const workspace = path.join(home, 'Workspace')
 mkdirSync(workspace)
 const started = path.join(home, 'started')
@@ -22,7 +24,7 @@ async function untilBrowser(program: string, args: string[]): Promise<number> {
     stdio: 'ignore',
     env: {
       ...process.env,
-      HOME: home,
+      ...session,
       USER_DATA_DIR: path.join(home, 'data'),
       TESSELWICK_BROWSER: browser,
       TESSELWICK_WORKSPACE: workspace,

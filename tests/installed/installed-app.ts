@@ -23,6 +23,7 @@ import { PACKAGE_ENTRY } from '@tesselwick/desktop/launches/link-scheme.ts'
 import type { Page } from 'playwright-core'
 import { answerAsides, forgetEndedBrowser, say, SIZE } from '../app/chat-app.ts'
 import { attachToBrowser, writeOpenBrowser } from '../app/drive-browser.ts'
+import { furnishHome } from '../app/persons-home.ts'
 import { startDisplay } from '../app/start-display.ts'
 import { startProvider } from '../provider/start-provider.ts'
 
@@ -37,7 +38,7 @@ const [, , uid, gid, , accountHome] = readFileSync('/etc/passwd', 'utf8')
   .split(':')
 // An empty home below the account's own.
 const home = path.join(accountHome, 'installed')
-const programs = path.join(home, 'programs')
+const personsOwn = furnishHome(home)
 const profiles = path.join(home, '.config/Tesselwick/browser')
 const versionOf = (file: string) => run('dpkg-deb', '-f', file, 'Version').trim()
 const installed = () => spawnSync('dpkg-query', ['-W', '-f', '${db:Status-Status} ${Version}', 'tesselwick'], { encoding: 'utf8' }).stdout
@@ -65,10 +66,8 @@ function give(file: string, text: string) {
 /** Replaces the person's `pkexec` with one that needs no password: root runs the command, and the person gets its result. */
 function standForPkexec() {
   const [asked, told] = [path.join(home, 'asked'), path.join(home, 'told')]
-  // The app uses the `PATH` of the person's own shell.
-  give(path.join(home, '.profile'), `export PATH="${programs}:$PATH"\n`)
   give(
-    path.join(programs, 'pkexec'),
+    path.join(home, 'bin/pkexec'),
     `#!/bin/sh\nshift 3\nprintf %s "$1" > ${asked}.new && mv ${asked}.new ${asked}\nuntil [ -e ${told} ]; do sleep 0.1; done\ncat ${told}.said\nexit "$(cat ${told})"\n`,
   )
   return setInterval(() => {
@@ -121,11 +120,10 @@ let window: Page | undefined
 /** Runs the app's menu entry like the desktop does, with files that the person opens with the app. */
 function launch(...files: string[]) {
   const session = {
-    HOME: home,
+    ...personsOwn,
     USER: account,
     LANG: 'C.UTF-8',
     DISPLAY: display.name,
-    PATH: `${programs}:/usr/local/bin:/usr/bin:/bin`,
     TESSELWICK_BROWSER: path.join(home, 'browser/browser'),
   }
   const person = [

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { newDeviceId, type DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { furnishHome } from '../app/persons-home.ts'
 import { makeBeta } from './beta.ts'
 import { oldPerson } from './person.ts'
 import { makePicked } from './picked.ts'
@@ -31,7 +32,7 @@ export function oldComputer(form: Form, person = oldPerson()) {
   for (const folder of [home, rootDir, userDataDir]) mkdirSync(folder, { recursive: true })
   MAKERS[form](person, { rootDir, userDataDir })
   const env = {
-    HOME: home,
+    ...furnishHome(home),
     XDG_DATA_HOME: path.join(home, 'data'),
     USER_DATA_DIR: userDataDir,
     TESSELWICK_WORKSPACE: form === 'picked' ? rootDir : '',

@@ -9,6 +9,7 @@ import { createMemoryDesktop, type MemoryWindow } from '@tesselwick/desktop/memo
 import { onTestFinished, vi } from 'vitest'
 import type { WindowCommand } from '../../src/shared/window-commands.ts'
 import { settled, startApi } from './open-window.ts'
+import { furnishHome } from '../app/persons-home.ts'
 import type { Router } from '../../main/app/rpc/router.ts'
 import type { AppServices } from '../../main/app/start/app.ts'
 
@@ -28,7 +29,7 @@ export async function openTestApp({
   vi.stubEnv('TESSELWICK_WORKSPACE', isPinned ? workspace : undefined)
   vi.stubEnv('SKIP_ONBOARDING', isPinned ? 'true' : undefined)
   // The work folders of chats are in the person's home.
-  vi.stubEnv('HOME', home)
+  for (const [name, value] of Object.entries(furnishHome(home))) vi.stubEnv(name, value)
   // Nothing is fetched for Python. Agents have the computer's own.
   vi.stubEnv('TESSELWICK_UV', path.join(home, 'no-uv'))
   vi.spyOn(console, 'log').mockReturnValue()

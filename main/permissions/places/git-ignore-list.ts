@@ -1,11 +1,16 @@
 import { statSync } from 'node:fs'
 import path from 'node:path'
+import { getEnvironmentData, setEnvironmentData } from 'node:worker_threads'
 import { outputNow } from '@tesselwick/shared/processes/start-program.ts'
 import { isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 
 const GIT_MS = 3000
 
-const known = new Map<string, { stamp: string; list: string | undefined }>()
+type Known = Map<string, { stamp: string; list: string | undefined }>
+const KNOWN = 'git-ignore-lists'
+/** By home. A thread starts with what is known to the one that starts it. */
+const known = (getEnvironmentData(KNOWN) as Known | undefined) ?? (new Map() as Known)
+setEnvironmentData(KNOWN, known)
 
 /**
  * The person's own list of files that git ignores in every repository. Agents' git doesn't read the person's settings, but it must leave out

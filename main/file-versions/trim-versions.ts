@@ -8,6 +8,7 @@ import { freeBytes, isShort } from '../base/disks/free-bytes.ts'
 import { readdir } from '../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { trimChanges } from '../shell/changes/forget-originals.ts'
+import { copiesForOthers } from './for-others.ts'
 import { MAX_COPIED_BYTES } from './keep-version.ts'
 
 /** The most space that a chat's copies may take on one computer. */
@@ -46,6 +47,7 @@ export async function trimAllVersions(): Promise<void> {
   for (const name of await readdir(workFoldersDir).catch(() => [])) {
     await trimVersions(versionsFoldersIn(path.join(workFoldersDir, name)))
   }
+  await trimVersions([copiesForOthers()], 0)
 }
 
 /** Removes a copy from a chat's work folder. The agent writes there too, so a link that it placed is not followed. */

@@ -8,6 +8,7 @@ import { procedure, type ErrorMakers } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { isDeveloperModeOn } from '../../diagnostics/captures/captures-host.ts'
 import { listExceptionEvents, onExceptionEventsChange } from '../../diagnostics/exceptions/exception-store.ts'
+import { pathForOthers } from '../../file-versions/for-others.ts'
 import { saveForPerson } from '../../permissions/places/persons-place.ts'
 import { getDesktop } from '../desktop.ts'
 import { getMenus } from '../menus/menus.ts'
@@ -32,6 +33,12 @@ async function withSystem<Value>(errors: ErrorMakers, work: (system: System) => 
   if (!result.ok) throw errors.UNKNOWN({ message: result.error.message, cause: result.error })
   return result.value
 }
+
+/** What another program opens in place of a file. */
+const toOpen = (errors: ErrorMakers, file: string): Promise<string> =>
+  pathForOthers(file, { isReadOnly: true }).catch((cause: Error) => {
+    throw errors.FILE_SYSTEM_ERROR({ message: cause.message, cause })
+  })
 
 export const utils = {
   appVersion: procedure.handler(() => APP_VERSION),
@@ -79,9 +86,10 @@ export const utils = {
     if (!(await openExternal(input.url)))
       throw errors.INVALID_INPUT({ message: 'This address can’t be opened outside the app.', cause: undefined })
   }),
-  openFileWith: procedure
-    .input(z.object({ appPath: z.string(), filePath: z.string() }))
-    .handler(({ errors, input }) => withSystem(errors, (system) => system.openPath(input.filePath, { app: input.appPath }))),
+  openFileWith: procedure.input(z.object({ appPath: z.string(), filePath: z.string() })).handler(async ({ errors, input }) => {
+    const file = await toOpen(errors, input.filePath)
+    await withSystem(errors, (system) => system.openPath(file, { app: input.appPath }))
+  }),
   openFolder: procedure
     .input(z.object({ folderPath: z.string() }))
     .handler(({ errors, input }) => withSystem(errors, (system) => system.openPath(input.folderPath))),
@@ -90,8 +98,9 @@ export const utils = {
    * an agent or from something that the agent read.
    */
   openPath: procedure.input(z.object({ filepath: z.string() })).handler(async ({ errors, input: { filepath } }) => {
-    const isProgram = await startsProgram(filepath)
-    await withSystem(errors, (system) => (isProgram ? system.reveal(filepath) : system.openPath(filepath)))
+    const file = await toOpen(errors, filepath)
+    const isProgram = await startsProgram(file)
+    await withSystem(errors, (system) => (isProgram ? system.reveal(file) : system.openPath(file)))
     return { isProgram }
   }),
   /** The page sends the media itself, or its address if the page can't read it. */

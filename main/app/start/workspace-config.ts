@@ -9,6 +9,7 @@ import { MAC_APPS_SERVER } from '../../apps/mac-apps/mac-apps.ts'
 import { createAppsConfig } from '../../apps/stores/apps-config.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
+import { pathForOthers } from '../../file-versions/for-others.ts'
 import { macHelperBinPath } from '../../base/mac/mac-pieces.ts'
 import { thisMac } from '../../base/mac/mac-services.ts'
 import { credentialsRefused, refreshExpiredCredentials } from '../../providers/accounts/start-accounts.ts'
@@ -87,7 +88,7 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     async copyFiles(paths) {
       const { system } = getDesktop().capabilities
       if (!system) throw new Error('There is no clipboard here')
-      unwrap(await system.copyFiles(paths))
+      unwrap(await system.copyFiles(await Promise.all(paths.map((file) => pathForOthers(file)))))
     },
     getAIProviderConfigs,
     refreshExpiredCredentials,

@@ -6,6 +6,7 @@ import { logWindowLine } from '../../diagnostics/logging/start-logging.ts'
 import { serveBookmarks } from '../bookmarks/bookmarks.ts'
 import { serveDrafts } from '../drafts/drafts.ts'
 import { keptState } from '../kept-state/kept-state.ts'
+import { pathForOthers } from '../../file-versions/for-others.ts'
 import { registerFileDragHandler } from '../../files/actions/drag-out.ts'
 import { thisDisk } from '../../files/disk/disk.ts'
 import { appViewRule } from '../app-view-rule.ts'
@@ -36,7 +37,7 @@ export function serveWindows({ appWindowIdOf }: { appWindowIdOf: (window: AppWin
   bridge.provide('setup', () => (hasWorkspaceRun() ? setupState() : undefined))
   bridge.provide('isWorkspaceOpen', () => hasWorkspaceRun() && getWorkspaceRun().kind === 'started')
   bridge.provide('isUpgrading', () => upgradeProgress() !== undefined)
-  registerFileDragHandler(bridge, { disk: thisDisk, desktop: getDesktop, viewRule: appViewRule })
+  registerFileDragHandler(bridge, { disk: thisDisk, desktop: getDesktop, pathForOthers, viewRule: appViewRule })
   serveRendererExceptions((channel, handler) => bridge.hear(channel, handler))
   if (IS_DEVELOPMENT) bridge.hear('renderer-log', logWindowLine)
   return bridge

@@ -28,6 +28,7 @@ function dragsWith(disk: Disk, lookMs = 20_000) {
       disk,
       desktop: () => ({ capabilities: { system } }),
       lookMs,
+      pathForOthers: async (file) => file,
       viewRule: () => ({ refused: [at('own')], viewable: [], work: [] }),
     },
   )

@@ -15,8 +15,13 @@ const PrepareDragSchema = z.object({ key: z.number(), files: StartFileDragSchema
 /** A disk that takes longer isn't waited for. Its files are dragged without a check. */
 const LOOK_MS = 1500
 
+/** Whoever presses a file may only want to open it, so no more than this is copied for a drag that may follow. */
+const COPIED_AT_PRESS_BYTES = 10 * 1024 * 1024
+
 type DragServices = {
   disk: Disk
+  /** Where other programs find a file, which may be a copy. Rejects if there is none, or if it would be larger than `mostBytes`. */
+  pathForOthers: (file: string, wanted?: { mostBytes: number }) => Promise<string>
   /** Which files are the app's own data. Pages get none of these. */
   viewRule: () => ViewRule
   desktop: () => { capabilities: Pick<Desktop['capabilities'], 'system'> }
@@ -35,7 +40,7 @@ type DragBridge = {
  */
 export function registerFileDragHandler(
   { answerSync, hear }: DragBridge,
-  { desktop, disk, lookMs = LOOK_MS, platform = process.platform, viewRule }: DragServices,
+  { desktop, disk, lookMs = LOOK_MS, pathForOthers, platform = process.platform, viewRule }: DragServices,
 ): void {
   hear(PREPARE_CHANNEL, async (value, { window }) => {
     const { files, key } = PrepareDragSchema.parse(value)
@@ -46,9 +51,16 @@ export function registerFileDragHandler(
       return real !== undefined && ![at, real].some((one) => isRefusedByName(one, rule, platform))
     }
     const open = await Promise.all(files.map(isOpen))
-    const here = files.filter((_, index) => open[index])
+    const here = await given(
+      files.filter((_, index) => open[index]),
+      { mostBytes: COPIED_AT_PRESS_BYTES },
+    )
     if (here.length) await window.handFiles(key, here)
   })
+
+  /** Leaves out what can't be copied. */
+  const given = async (files: readonly string[], wanted?: { mostBytes: number }) =>
+    (await Promise.all(files.map((file) => pathForOthers(file, wanted).catch(() => [])))).flat()
 
   const kindOf = (at: string, signal: AbortSignal) =>
     disk.look('regularFile', { at }, undefined, signal).then(
@@ -57,7 +69,7 @@ export function registerFileDragHandler(
     )
 
   answerSync(START_FILE_DRAG_CHANNEL, async (value) => {
-    const paths = StartFileDragSchema.safeParse(value).data ?? []
+    const paths = await given(StartFileDragSchema.safeParse(value).data ?? [])
     const signal = AbortSignal.timeout(lookMs)
     const found = await Promise.all(paths.map(async (path) => ({ path, kind: await kindOf(path, signal) })))
     const here = found.filter(({ kind }) => kind !== 'gone')

@@ -20,12 +20,11 @@ const ALWAYS = [
   'build/quick-start.ts',
   'build/start-files.ts',
   'build/late-parts.ts',
+  'build/named-page.ts',
+  'build/started-modules.ts',
 ]
 /** The bundled main process. */
 export const MAIN_FILE = path.join(root, 'dist/main/main.js')
-
-/** How long an earlier build's files stay. An app that is still running may load parts of itself from them. */
-const KEPT_MS = 24 * 60 * 60 * 1000
 
 /** Builds the window's interface and the main process if a source has changed since the last build. Returns whether that succeeded. */
 export async function buildApp(): Promise<boolean> {
@@ -77,18 +76,12 @@ async function build(parts: ReturnType<typeof outdatedParts>) {
       const code = await new Promise((resolve) => child.once('exit', resolve).once('error', resolve))
       if (code !== 0) return false
       writeFileSync(mark, state)
-      removeOldFiles(path.join(root, 'dist', name))
+      const { removeOldFiles } = await import('./old-files.ts')
+      removeOldFiles(path.join(root, 'dist', name), path.join(root, 'dist/.apps'))
       return true
     }),
   )
   return went.every(Boolean)
-}
-
-function removeOldFiles(folder: string) {
-  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
-    const file = path.join(entry.parentPath, entry.name)
-    if (entry.isFile() && Date.now() - statSync(file).mtimeMs > KEPT_MS) rmSync(file, { force: true })
-  }
 }
 
 function stateOf(places: string[], hashOf: (place: string) => string) {

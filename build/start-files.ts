@@ -23,7 +23,9 @@ export function startFiles(steps: Record<string, string>) {
     buildEnd(this: Graph) {
       files.clear()
       const ids = Array.from(this.getModuleIds())
-      const users = ids.filter((id) => this.getModuleInfo(id)?.isEntry).flatMap((id) => usersFrom(this, id))
+      // Sorted, because the names of the users are part of a file's name, and the bundler finds them in any order.
+      const entries = ids.filter((id) => this.getModuleInfo(id)?.isEntry).toSorted()
+      const users = entries.flatMap((id) => usersFrom(this, id))
       for (const [step, module] of Object.entries(steps))
         for (const id of reachedFrom(this, [path.resolve(module)]))
           if (!files.has(id)) files.set(id, [step, ...users.flatMap(({ name, needs }) => (needs.has(id) ? [name] : []))].join('-'))

@@ -1,8 +1,8 @@
 import { readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { builtInterface } from '../main/app/launch/own-files.ts'
 
-const CLIENT = path.resolve(import.meta.dirname, '../dist/client')
 const MAIN = path.resolve(import.meta.dirname, '../dist/main')
 /** Each additional 100 KB delays the first picture by about a twentieth. */
 const MOST_BYTES = 2_000_000
@@ -10,10 +10,11 @@ const MOST_BYTES = 2_000_000
 const MOST_MAIN_BYTES = 6_000_000
 
 test('a window’s first picture waits for no more than it needs', () => {
-  const page = readFileSync(path.join(CLIENT, 'index.html'), 'utf8')
+  const { interfaceFolder, page: name = '' } = builtInterface()
+  const page = readFileSync(path.join(interfaceFolder, name), 'utf8')
   const scripts = Array.from(page.matchAll(/<script [^>]*src="([^"]+)"/g), ([, file]) => file)
   expect(scripts.length).toBeGreaterThan(1)
-  const sizes = Object.fromEntries(scripts.map((file) => [file, statSync(path.join(CLIENT, file)).size]))
+  const sizes = Object.fromEntries(scripts.map((file) => [file, statSync(path.join(interfaceFolder, file)).size]))
   const whole = Object.values(sizes).reduce((sum, size) => sum + size, page.length)
   // Load what isn't in the first picture with `late()` or `whenShown()`.
   expect({ ...sizes, whole }).toSatisfy(() => whole < MOST_BYTES)

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { startDesktop } from '@tesselwick/desktop/index.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { builtInterface } from '../../main/app/launch/own-files.ts'
 
 /**
  * Everything by which a browser knows that the app is installed. Copying the rest of the profile would take longer than it saves. The app's
@@ -23,13 +24,13 @@ const copy = (from: string, to: string) => {
 }
 
 /** Makes a browser install the app, like at its first start. This takes a fifth of that start's time. */
-export async function installOnce(interfaceFolder: string): Promise<void> {
+export async function installOnce(): Promise<void> {
   const profileFolder = path.join(tmpdir(), 'installing')
   mkdirSync(profileFolder, { mode: 0o700 })
   const desktop = await startDesktop({
     appName: 'Tesselwick',
     profileFolder,
-    interfaceFolder,
+    ...builtInterface(),
     logger: silentLogger,
     run: () => Promise.reject(new Error('No program runs here')),
     headless: true,

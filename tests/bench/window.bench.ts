@@ -8,6 +8,7 @@ import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { bundleScript } from '../../build/classic-scripts.ts'
 import { setDesktop } from '../../main/app/desktop.ts'
 import { connect } from '../../main/app/rpc/connect.ts'
+import { builtInterface } from '../../main/app/launch/own-files.ts'
 import { runProgram } from '../../main/base/run-program.ts'
 import { measure } from './measure.ts'
 
@@ -60,12 +61,10 @@ await measure({
   },
 })
 
-const built = path.resolve(import.meta.dirname, '../../dist/client')
 const app = await startDesktop({
   appName: 'Tesselwick',
   profileFolder: path.join(folder, 'app-profile'),
-  interfaceFolder: built,
-  firstScript: 'bridge.js',
+  ...builtInterface(),
   logger: silentLogger,
   run: runProgram,
   headless: true,

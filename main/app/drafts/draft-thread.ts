@@ -6,7 +6,7 @@ export type AskedWork = { name: keyof DraftWork; input: readonly unknown[] }
 export type ToldWork = 'started' | { answer: unknown } | { error: { code?: string; errno?: number; message: string } }
 
 /** In the built app, this file is next to the bundled main process. */
-const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './draft-worker.ts' : './draft-worker.js', import.meta.url)
+const ENTRY = new URL('./draft-worker.ts', import.meta.url)
 
 type Thread = { worker: Worker; started: Promise<void>; waiting: PromiseWithResolvers<unknown>[] }
 

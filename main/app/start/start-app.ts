@@ -38,6 +38,7 @@ import { keptState } from '../kept-state/kept-state.ts'
 import { APP_FLAVOR, APP_NAME_SLUG, APP_VERSION, IS_DEVELOPMENT } from '../launch/build.ts'
 import { waitForPreviousDevInstance } from '../launch/dev-instance.ts'
 import { readLaunchOverrides } from '../launch/launch-overrides.ts'
+import { builtInterface, holdOwnFiles } from '../launch/own-files.ts'
 import { settleTemporaryFolder, whyNotStart } from '../launch/own-folders.ts'
 import { setupDBusEnvironment } from '../launch/session-bus.ts'
 import { APP_NAME, configureUserDataDirectory, getUserDataDir, userDataFolder } from '../launch/user-data-folder.ts'
@@ -59,6 +60,7 @@ export async function startApp(given: string[]): Promise<void> {
   if (refused) await leaveBecause(refused)
   const otherTemporary = settleTemporaryFolder()
   const launches = await claimOrLeave(given)
+  holdOwnFiles()
   // The first to write would say it in words of the system's.
   if (isFull(userDataFolder())) await leaveBecause(diskFull().message)
   configureUserDataDirectory()
@@ -91,8 +93,7 @@ export async function startApp(given: string[]): Promise<void> {
     appName: APP_NAME,
     profileFolder,
     keptPageName: pageNames.nameOf,
-    interfaceFolder: path.resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../../dist/client' : '../client'),
-    firstScript: 'bridge.js',
+    ...builtInterface(),
     logger: logger.scope('desktop'),
     run: runProgram,
     headless,

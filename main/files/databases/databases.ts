@@ -7,7 +7,7 @@ const LIMIT_MS = 10_000
 /** Counting all rows isn't worth a longer wait. */
 const COUNT_MS = 2000
 
-const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './database-process.ts' : './database-process.js', import.meta.url)
+const ENTRY = new URL('./database-process.ts', import.meta.url)
 const start = () => startJobProcess(ENTRY)
 
 type AskedTable = { file: string; table: string }

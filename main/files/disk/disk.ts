@@ -24,7 +24,7 @@ export function createDisk(settings: Partial<JobSettings> = {}): Disk {
 }
 
 /** In the built app, this file is next to the bundled main process. */
-const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './disk-process.ts' : './disk-process.js', import.meta.url)
+const ENTRY = new URL('./disk-process.ts', import.meta.url)
 
 /** The threads wait for links to disks that are gone. Everything else runs on the main thread, which is quicker. */
 const start = () => startJobProcess(ENTRY, { env: { ...process.env, UV_THREADPOOL_SIZE: '16' } })

@@ -6,7 +6,7 @@ export type TreeAsked = { work: keyof Work; input: unknown }
 export type TreeWorkMessage = { answer: unknown } | { error: { code?: string; message: string; path?: string } }
 
 /** In the built app, this file is next to the bundled main process. */
-const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './tree-worker.ts' : './tree-worker.js', import.meta.url)
+const ENTRY = new URL('./tree-worker.ts', import.meta.url)
 const IDLE_MS = 10_000
 
 /** Threads that wait for more work. There are several, so that a long copy blocks neither a short one nor the app's other reads. */

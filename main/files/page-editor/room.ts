@@ -1,4 +1,4 @@
-import path from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { z } from 'zod'
 import { logger } from '../../base/logger.ts'
@@ -14,10 +14,7 @@ import { addFile } from '../text/add-file.ts'
 import type { ViewRule } from '../view-rule.ts'
 import { createPageEditor, PageEditError } from './page-editor.ts'
 
-const BUNDLE = path.resolve(
-  import.meta.dirname,
-  import.meta.filename.endsWith('.ts') ? '../../../dist/main/page-editor.js' : 'page-editor.js',
-)
+const BUNDLE = fileURLToPath(new URL('../../../page-editor/guest/editor/start-editor.ts?script', import.meta.url))
 
 const ofPage = z.object({ targetId: z.string() })
 const ofEdit = ofPage.extend({ generation: z.number() })

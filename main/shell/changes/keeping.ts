@@ -20,8 +20,8 @@ const log = logger.scope('changes')
 // On Linux, the system reports what agents' programs change, before they do. One thread of the app starts them, under a filter that they
 // inherit, and a process of its own, the keeper, answers the reports.
 
-/** In the built app, all entries are next to the bundled main process. */
-const entry = (name: string) => new URL(import.meta.filename.endsWith('.ts') ? `./keeper/${name}.ts` : `./${name}.js`, import.meta.url)
+const STARTER = new URL('./keeper/starter-worker.ts', import.meta.url)
+const KEEPER = new URL('./keeper/keeper-process.ts', import.meta.url)
 
 type Starter = {
   connect: (port: MessagePort) => void
@@ -70,7 +70,7 @@ async function begin(store: string): Promise<Starter> {
   // Node.js starts the threads for files with the first such call. They mustn't come under the filter.
   await stat('/')
   const [asked, told] = [openPipe(), openPipe()]
-  const worker = new Worker(entry('starter-worker'), {
+  const worker = new Worker(STARTER, {
     name: 'starter',
     execArgv: WITH_SYSTEM_CALLS,
     trackUnmanagedFds: false,
@@ -119,7 +119,7 @@ function createKeeper(descriptors: readonly number[]): Starter['keepIn'] {
     mkdirSync(given.store, { recursive: true, mode: 0o700 })
     // What it says when it ends by a fault.
     const faults = openSync(path.join(given.store, 'keeper-faults'), given.isNext ? 'a' : 'w', 0o600)
-    const started = spawn(process.execPath, [...WITH_SYSTEM_CALLS, fileURLToPath(entry('keeper-process')), JSON.stringify(given)], {
+    const started = spawn(process.execPath, [...WITH_SYSTEM_CALLS, fileURLToPath(KEEPER), JSON.stringify(given)], {
       // It goes on after the app for as long as any program lives, and keeps no disk from being removed.
       cwd: '/',
       detached: true,

@@ -9,7 +9,7 @@ import type { RenameAsked, RenameProcessMessage } from './rename-process.ts'
 export type RenameAtOnce = (from: string, to: string) => Promise<boolean>
 
 /** In the built app, this file is next to the bundled main process. */
-const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './rename-process.ts' : './rename-process.js', import.meta.url)
+const ENTRY = new URL('./rename-process.ts', import.meta.url)
 const IDLE_MS = 30_000
 /** What Linux answers if the disk or the system can't do it. */
 const CANNOT = new Set(['EINVAL', 'ENOSYS', 'EOPNOTSUPP', 'ENOTSUP'])

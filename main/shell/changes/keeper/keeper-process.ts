@@ -168,9 +168,9 @@ function withoutOriginal({ files }: TurnNotes, file: OwnFile) {
 }
 
 function tellSlowCopies(message: PutAside | Separating) {
-  const entry = import.meta.filename.endsWith('.ts') ? './slow-copies-worker.ts' : './slow-copies-worker.js'
   const workerData: SlowCopiesServices = { store, listener: LISTENER, slots: SLOTS_FILE, told: TOLD }
-  slowCopies ??= new Worker(new URL(entry, import.meta.url), { workerData, execArgv: WITH_SYSTEM_CALLS, trackUnmanagedFds: false })
+  const entry = new URL('./slow-copies-worker.ts', import.meta.url)
+  slowCopies ??= new Worker(entry, { workerData, execArgv: WITH_SYSTEM_CALLS, trackUnmanagedFds: false })
   slowCopies.postMessage(message)
 }
 

@@ -45,8 +45,7 @@ export function createDuCommand({ chatId, layout }: { chatId: ChatId; layout: La
 const withoutMissing = (operand: DuOperand): DuOperand =>
   operand.kind === 'mounts' ? { ...operand, children: operand.children.filter(({ hostPath }) => isThere(hostPath)) } : operand
 
-/** In the built app, this file is next to the bundled shell worker. */
-const DU_WORKER_SOURCE = new URL(import.meta.filename.endsWith('.ts') ? './walk-worker.ts' : './du-walk.js', import.meta.url)
+const DU_WORKER_SOURCE = new URL('./walk-worker.ts', import.meta.url)
 
 export function runInWorker(walk: DuWalk, signal?: AbortSignal): Promise<ShellCommandResult> {
   const interrupted: ShellCommandResult = { exitCode: INTERRUPTED, stdout: '', stderr: '' }

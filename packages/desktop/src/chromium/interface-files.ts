@@ -40,6 +40,8 @@ const PERMISSIONS = {
 
 export type InterfaceFiles = {
   folder: string
+  /** What every address gets that isn't a file. */
+  page?: string
   appName: string
   icon: Buffer
   /** Sent with every file. */
@@ -48,7 +50,7 @@ export type InterfaceFiles = {
   head: string
 }
 
-/** Answers a request for the built interface. Every address that isn't a file gets `index.html`. */
+/** Answers a request for the built interface. */
 export async function answerInterfaceFile(files: InterfaceFiles, request: IncomingMessage, response: ServerResponse) {
   if (request.method !== 'GET' && request.method !== 'HEAD') return response.writeHead(405).end()
   const wanted = decodePath(request.url ?? '/')
@@ -67,7 +69,7 @@ export async function answerInterfaceFile(files: InterfaceFiles, request: Incomi
   if (wanted === '/.well-known/manifest.webmanifest') return send('application/manifest+json', JSON.stringify(manifest(files.appName)))
   if (wanted === '/icon.png') return send('image/png', files.icon)
   const extension = path.extname(wanted) in TYPES ? path.extname(wanted) : ''
-  const file = fileWithin(files.folder, extension ? wanted : 'index.html')
+  const file = fileWithin(files.folder, extension ? wanted : (files.page ?? 'index.html'))
   const body = await readFile(file).catch(() => undefined)
   if (!body) return response.writeHead(404).end()
   if (!extension || extension === '.html')

@@ -38,7 +38,7 @@ const WITHOUT_COOKIES =
 export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const path = locateBrowser(options.browserPath)
   const profile = await openProfile(options.profileFolder)
-  const { appName, firstScript, interfaceFolder, headless = false, withoutGraphicsCard, onBrowserStarted: onStarted } = options
+  const { appName, firstScript, interfaceFolder, page, headless = false, withoutGraphicsCard, onBrowserStarted: onStarted } = options
   const logger = options.logger.scope('desktop')
   const spellLanguages = await applySpellCheckerLanguages({ languages: options.languages ?? [], logger, profile: profile.folder })
   const firstText = firstScript && (await readFile(fileWithin(interfaceFolder, firstScript), 'utf8'))
@@ -62,6 +62,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
     profile,
     appName,
     interfaceFolder,
+    page,
     firstScript,
     secret: randomBytes(32).toString('hex'),
     routes,

@@ -40,6 +40,7 @@ export type SurfaceOptions = {
   profile: Profile
   appName: string
   interfaceFolder: string
+  page?: string
   firstScript?: string
   secret: string
   routes: PrivateRoutes
@@ -182,8 +183,13 @@ function makeIsolatedWindow(browser: Session): MakeWindow {
   }
 }
 
-const interfaceFiles = ({ interfaceFolder, appName }: SurfaceOptions, headers: Record<string, string>, head: string): InterfaceFiles => ({
+const interfaceFiles = (
+  { interfaceFolder, page, appName }: SurfaceOptions,
+  headers: Record<string, string>,
+  head: string,
+): InterfaceFiles => ({
   folder: interfaceFolder,
+  page,
   appName,
   icon,
   headers,

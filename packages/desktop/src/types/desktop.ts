@@ -18,8 +18,10 @@ export type DesktopOptions = {
   appName: string
   /** A folder that only this process uses, for the browser's profile and what belongs to it. Created if it is missing. */
   profileFolder: string
-  /** The built interface: `index.html` with its files. Every local process may read it, so it must hold no secrets. */
+  /** The built interface: a page with its files. Every local process may read it, so it must hold no secrets. */
   interfaceFolder: string
+  /** The page's name in that folder. "index.html" by default. */
+  page?: string
   /**
    * A small script in that folder. It runs in every window once the boot values are there, and before the page's own scripts. The page's
    * first frame waits for it, but for no file.

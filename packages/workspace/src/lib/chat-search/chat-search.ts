@@ -14,7 +14,7 @@ export type ToldBySearch = ({ number: number } & FoundChats) | { error: unknown 
 type FoundChats = { found: ReadonlyMap<ChatId, string>; isWhole: boolean }
 
 /** In the built app, this file is next to the bundled main process. */
-const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './search-worker.ts' : './search-worker.js', import.meta.url)
+const ENTRY = new URL('./search-worker.ts', import.meta.url)
 /** The start has the computer to itself for this long, unless somebody searches. */
 const START_AFTER_MS = 20_000
 /** Many changes come one after the other. */

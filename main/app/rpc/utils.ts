@@ -93,6 +93,10 @@ export const utils = {
   openFolder: procedure
     .input(z.object({ folderPath: z.string() }))
     .handler(({ errors, input }) => withSystem(errors, (system) => system.openPath(input.folderPath))),
+  /** The paths to copy files from. Unlike a kept version itself, its copy has the file's own name. */
+  pathsForOthers: procedure
+    .input(z.object({ paths: z.array(z.string()) }))
+    .handler(async ({ input }) => ({ paths: await Promise.all(input.paths.map((file) => pathForOthers(file))) })),
   /**
    * Opens a file with the system's usual program. A file that would itself run is only shown in its folder, because its name may come from
    * an agent or from something that the agent read.

@@ -7,6 +7,8 @@ import { endOwnFileDrag, trackSelfFileDrag } from './own-drag.ts'
 export type DraggedFile = {
   /** The path in this computer's own notation. */
   hostPath: string
+  /** Set if the path ends in another name, like that of an earlier version. */
+  name?: string
   /** Other files that are dragged along. */
   others?: readonly string[]
   folders?: readonly string[]
@@ -89,7 +91,7 @@ function useDragGesture({ isRows = false } = {}) {
         wasDragged.current = true
         // Another program may move files out of a folder's rows, but never what a chat only shows.
         event.dataTransfer.effectAllowed = isRows ? 'all' : 'copyLink'
-        drawPicture(event, paths.length > 1 ? counted(paths.length, 'item') : nameOf(file.hostPath))
+        drawPicture(event, paths.length > 1 ? counted(paths.length, 'item') : (file.name ?? nameOf(file.hostPath)))
         api?.startFileDrag(paths, event.dataTransfer)
         if (!event.dataTransfer.types.length) {
           // None of the files exist any more.

@@ -142,7 +142,7 @@ function FileCard({ className, file: { filePath, hostPath, path, url }, isPictur
         </>
       }
       className={className}
-      dragged={here && { hostPath: here.hostPath }}
+      dragged={here && { hostPath: here.hostPath, name }}
       icon={!isPicture && here ? <ThumbnailPicture className="object-cover object-top" fallback={icon} file={here} /> : icon}
       line={told.filter(Boolean).join(' · ')}
       name={name}

@@ -1,4 +1,5 @@
 import type { DragEvent } from 'react'
+import { isInVersionsFolder } from '@tesselwick/shared/versions-folder.ts'
 import { folderOf, joinHostPath, relativeHostPath } from '../../../../shared/host-path.ts'
 import { isMacOS } from '../../../../shared/os-conventions.ts'
 import {
@@ -8,6 +9,7 @@ import {
   ownRowsInAir,
   releaseSelfFileDrag,
 } from '../../../common/files/drag/own-drag.ts'
+import { rpcClient } from '../../../common/base/rpc/client.ts'
 import type { PageNow } from './page-now.ts'
 import { pathsOfFiles } from './paste.ts'
 import { placeFiles } from './place-files.ts'
@@ -39,5 +41,14 @@ export async function placeDropped(event: Dragged, into: string, page: () => Pag
   const op = actionOf(event)
   const own = releaseSelfFileDrag()
   endOwnFileDrag()
-  if (!isThere) await placeFiles({ op, into, paths: isOwn ? own : await pathsOfFiles(files) }, page)
+  if (!isThere) await placeFiles({ op, into, paths: isOwn ? await ownNamed(own) : await pathsOfFiles(files) }, page)
+}
+
+/** A chat's card may carry a kept version, whose name isn't the file's. If it can't be copied, placing it says why. */
+async function ownNamed(paths: readonly string[]): Promise<readonly string[]> {
+  if (!paths.some(isInVersionsFolder)) return paths
+  return rpcClient.utils.pathsForOthers.call({ paths: [...paths] }).then(
+    (named) => named.paths,
+    () => paths,
+  )
 }

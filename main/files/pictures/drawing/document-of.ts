@@ -1,11 +1,14 @@
 import { readBounded } from '@tesselwick/shared/bounded-markup.ts'
 import { extensionOf } from '@tesselwick/shared/file-extensions.ts'
+import { listIndent } from '@tesselwick/shared/markdown/item-numbers.ts'
 import { MARKDOWN_SYNTAX } from '@tesselwick/shared/markdown/syntax.ts'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
+import type { Element } from 'hast'
+import type { List } from 'mdast'
 import papaparse from 'papaparse'
 import rehypeStringify from 'rehype-stringify'
 import remarkParse from 'remark-parse'
-import remarkRehype from 'remark-rehype'
+import remarkRehype, { defaultHandlers } from 'remark-rehype'
 import { unified } from 'unified'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { parse } from 'yaml'
@@ -90,7 +93,19 @@ function unwrapped(value: unknown): unknown {
 }
 
 const parser = unified().use(remarkParse).use(MARKDOWN_SYNTAX).freeze()
-const writer = unified().use(remarkRehype, { allowDangerousHtml: true }).use(rehypeStringify, { allowDangerousHtml: true }).freeze()
+const writer = unified()
+  .use(remarkRehype, { allowDangerousHtml: true, handlers: { list: indentedList } })
+  .use(rehypeStringify, { allowDangerousHtml: true })
+  .freeze()
+
+function indentedList(state: State, node: List): Element {
+  const list = defaultHandlers.list(state, node)
+  const items = list.children.filter((child) => child.type === 'element')
+  const indent = node.ordered && listIndent(items.map(({ properties }) => Number(properties.value)))
+  if (indent) list.properties.style = `padding-inline-start:${indent}`
+  return list
+}
+type State = Parameters<typeof defaultHandlers.list>[0]
 
 function htmlOf(markdown: string): string {
   const tree = readBounded(markdown, (text) => parser.parse(text))

@@ -148,6 +148,12 @@ test.each([
   ],
   ['front matter that is a list as code', 'b.md', '---\n- one\n---\nHi', ['<pre><code>- one</code></pre><p>Hi</p>']],
   ['nothing for empty front matter', 'c.md', '---\n---\nHi', ['<body class="markdown"><p>Hi</p>']],
+  [
+    'the numbers of a list',
+    'd.md',
+    '28. April\n5. Mai',
+    ['<ol start="28" style="padding-inline-start:calc(0.85em + 2ch)">\n<li value="28">April</li>\n<li value="5">Mai</li>'],
+  ],
   ['plain text as it is', 'a.txt', '<b>&', ['<body class="text">&lt;b&gt;&amp;</body>']],
 ] as const)('a sheet shows %s', async (_, name, text, parts) => {
   const kind = ({ csv: 'table', tsv: 'table', json: 'code', md: 'markdown', txt: 'text' } as const)[name.slice(2) as 'csv']

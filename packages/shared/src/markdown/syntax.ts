@@ -1,9 +1,10 @@
-import type { Nodes, Root } from 'mdast'
+import type { Link, Nodes, Root } from 'mdast'
 import { gfmAutolinkLiteral } from 'micromark-extension-gfm-autolink-literal'
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly'
 import remarkCjkFriendlyStrikethrough from 'remark-cjk-friendly-gfm-strikethrough/parseOnly'
 import remarkGfm from 'remark-gfm'
 import type { PluggableList, Processor } from 'unified'
+import { numberItems } from './item-numbers.ts'
 import { LINK_ENDS } from './link-ends.ts'
 
 /** A single tilde is a letter like any other, as in “~20 or ~30”. */
@@ -12,13 +13,16 @@ export const GFM = { singleTilde: false }
 /** The plugins for the syntax in which all Markdown is read. */
 export const MARKDOWN_SYNTAX: PluggableList = [[remarkGfm, GFM], beyondGfm]
 
-/** Reads bold words next to Chinese, Japanese and Korean signs, and ends bare links before `LINK_ENDS`. It must come after GFM. */
+/**
+ * Reads bold words next to Chinese, Japanese and Korean signs, ends bare links before `LINK_ENDS`, and keeps the numbers of items. It must
+ * come after GFM.
+ */
 export function beyondGfm(this: Processor): void {
   remarkCjkFriendly.call(this)
   remarkCjkFriendlyStrikethrough.call(this, GFM)
   const data = this.data() as { micromarkExtensions?: object[]; fromMarkdownExtensions?: object[] }
   data.micromarkExtensions = [...(data.micromarkExtensions ?? []), LINK_SYNTAX]
-  data.fromMarkdownExtensions = [...(data.fromMarkdownExtensions ?? []), { transforms: [endFoundLinks] }]
+  data.fromMarkdownExtensions = [...(data.fromMarkdownExtensions ?? []), { exit: { listItemValue: readNumber }, transforms: [settle] }]
 }
 
 type Syntax = ReturnType<typeof gfmAutolinkLiteral>
@@ -88,19 +92,31 @@ function endingPart(part: Construct): Construct {
 /** The states of such parts, which may contain each other. Only the innermost one sees the end. */
 const ending = new WeakSet<State>()
 
-/** GFM finds some links only after everything is read, such as those after an open bracket. These have no position. */
-function endFoundLinks(node: Root | Nodes): void {
+type Compiler = { stack: Nodes[]; sliceSerialize: (token: object) => string }
+
+function readNumber(this: Compiler, token: object): void {
+  const item = this.stack.at(-1)
+  if (item?.type === 'listItem') item.number = Number(this.sliceSerialize(token))
+}
+
+/** What can only be told once everything is read. */
+function settle(node: Root | Nodes): void {
   if (!('children' in node)) return
+  if (node.type === 'list') numberItems(node.children)
   for (const [index, child] of node.children.entries()) {
-    const [words] = child.type === 'link' && !child.position ? child.children : []
-    const end = words?.type === 'text' ? words.value.search(SIGN) : -1
-    if (child.type !== 'link' || words?.type !== 'text' || end < 0) {
-      endFoundLinks(child)
-      continue
-    }
-    const rest = words.value.slice(end)
-    words.value = words.value.slice(0, end)
-    child.url = child.url.slice(0, -rest.length)
-    ;(node.children as Nodes[]).splice(index + 1, 0, { type: 'text', value: rest })
+    const rest = child.type === 'link' && !child.position ? cutLink(child) : ''
+    if (rest) (node.children as Nodes[]).splice(index + 1, 0, { type: 'text', value: rest })
+    settle(child)
   }
+}
+
+/** GFM finds some links only now, such as those after an open bracket. These have no position, and swallow the words after such a sign. */
+function cutLink(link: Link): string {
+  const [words] = link.children
+  const end = words?.type === 'text' ? words.value.search(SIGN) : -1
+  if (words?.type !== 'text' || end < 0) return ''
+  const rest = words.value.slice(end)
+  words.value = words.value.slice(0, end)
+  link.url = link.url.slice(0, -rest.length)
+  return rest
 }

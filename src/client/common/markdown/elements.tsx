@@ -1,7 +1,8 @@
 import type { Element } from 'hast'
 import type { Components } from 'hast-util-to-jsx-runtime'
-import type { ComponentProps, CSSProperties } from 'react'
+import type { ComponentProps } from 'react'
 import { chatFilePathFromHref, isChatFileHref } from '@tesselwick/shared/chat-file-hrefs.ts'
+import { listIndent } from '@tesselwick/shared/markdown/item-numbers.ts'
 import { late } from '../../kit/ui/late.tsx'
 import { InlineLink } from '../links/inline-link.tsx'
 import { IsInLinkContext } from './contexts.ts'
@@ -10,6 +11,7 @@ import { ChatFileLink } from './file-link.tsx'
 import { useHashLinkScroll } from '../../kit/tools/hash-links.ts'
 import { MarkdownImage } from './images.tsx'
 import { frontMatterIds } from './pipeline/front-matter-panel.ts'
+import { numbersIn } from './pipeline/list-numbers.ts'
 import { textOfNode } from './pipeline/text-of.ts'
 import { MarkdownTable } from './table/markdown-table.tsx'
 
@@ -81,14 +83,7 @@ function MarkdownDetails({ children, node, ...props }: With<'details'>) {
 
 /** An ordered list. It is indented further if its numbers have several digits, which would otherwise stick out. */
 function MarkdownList({ node, ...props }: With<'ol'>) {
-  return <ol {...props} style={{ ...props.style, ...listIndent(node, props.start) }} />
-}
-
-function listIndent(list: Element | undefined, start: unknown): CSSProperties | undefined {
-  const count = list?.children.filter((child) => child.type === 'element' && child.tagName === 'li').length ?? 0
-  const first = typeof start === 'number' ? start : 1
-  const digits = String(Math.max(first, first + count - 1)).length
-  return digits > 1 ? { paddingInlineStart: `${1 + 0.5 * digits}em` } : undefined
+  return <ol {...props} style={{ ...props.style, paddingInlineStart: node && listIndent(numbersIn(node)) }} />
 }
 
 /** A paragraph. If it is only a line in bold, it is styled as a label for what follows. */

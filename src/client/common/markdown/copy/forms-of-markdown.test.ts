@@ -22,6 +22,8 @@ test.each([
     '<ul><li style="list-style-type: none">☑ a</li><li>b\n<ol><li>c<br>\nd</li></ol></li></ul>\n<blockquote>\n<p>said</p>\n</blockquote>',
     '- ☑ a\n- b\n  1. c\n     d\n\n> said',
   ],
+  ['28. April\n5. Mai\n6. Juni', '<ol start="28"><li>April</li><li value="5">Mai</li><li>Juni</li></ol>', '28. April\n5. Mai\n6. Juni'],
+  ['1. a\n1. b\n7. c', '<ol><li>a</li><li>b</li><li>c</li></ol>', '1. a\n2. b\n3. c'],
   [
     '[plan](out/a.md), [shop](https://a.test/?a&b), https://b.test ![map](out/a.png)',
     '<p>plan, <a href="https://a.test/?a&#38;b">shop</a>, <a href="https://b.test">https://b.test</a> map</p>',

@@ -1,6 +1,7 @@
 import type { Element, ElementContent, Nodes, Root, RootContent, Text } from 'hast'
 import { cellAttributes } from '../../../kit/tools/cell-figures.ts'
 import { escapedHtml, LINED_TABLE, type ClipboardForms } from '../../../kit/tools/clipboard-forms.ts'
+import { countedList, numbersIn } from '../pipeline/list-numbers.ts'
 import { textOfNode } from '../pipeline/text-of.ts'
 
 declare module 'hast' {
@@ -26,12 +27,13 @@ export const formsOfWords = (value: string): Required<ClipboardForms> =>
 /** The elements that others understand, with their attributes. Of all others, only the content is copied. */
 const ATTRIBUTES: Readonly<Record<string, readonly string[] | undefined>> = {
   ...Object.fromEntries(
-    'b blockquote br code dd del div dl dt em h1 h2 h3 h4 h5 h6 hr i ins kbd li mark p pre s strong sub sup tbody thead tr u ul table'
+    'b blockquote br code dd del div dl dt em h1 h2 h3 h4 h5 h6 hr i ins kbd mark p pre s strong sub sup tbody thead tr u ul table'
       .split(' ')
       .map((tag) => [tag, []]),
   ),
   a: ['href'],
   img: ['src', 'alt', 'width'],
+  li: ['value'],
   ol: ['start'],
   td: ['align', 'colSpan', 'rowSpan'],
   th: ['align', 'colSpan', 'rowSpan'],
@@ -42,9 +44,10 @@ const SHOWS_ANYWHERE = /^(?:https?|data|file):/i
 
 const plain = (nodes: readonly RootContent[]): ElementContent[] => nodes.flatMap(plainNode)
 
-function plainNode(node: RootContent): ElementContent[] {
-  if (node.type === 'text' || node.type === 'raw') return [node]
-  if (node.type !== 'element') return []
+function plainNode(given: RootContent): ElementContent[] {
+  if (given.type === 'text' || given.type === 'raw') return [given]
+  if (given.type !== 'element') return []
+  const node = given.tagName === 'ol' ? countedList(given) : given
   const { properties, tagName } = node
   if ('dataFootnoteBackref' in properties || tagName === 'svg') return []
   if (hasClass(node, 'katex')) return [{ type: 'text', value: sourceOfFormula(node) }]
@@ -162,11 +165,11 @@ function textOfBlock(node: Element): string {
   }
 }
 
-function textOfList({ children, properties, tagName }: Element): string {
-  const first = Number(properties.start ?? 1)
-  const items = children.filter((child): child is Element => child.type === 'element')
+function textOfList(list: Element): string {
+  const numbers = numbersIn(list)
+  const items = list.children.filter((child): child is Element => child.type === 'element')
   const texts = items.map((item, index) => {
-    const marker = tagName === 'ol' ? `${first + index}. ` : '- '
+    const marker = list.tagName === 'ol' ? `${numbers[index]}. ` : '- '
     const text = textOfBlocks(item.children, true)
     return marker + text.replace(/\n(?=.)/g, `\n${' '.repeat(marker.length)}`)
   })

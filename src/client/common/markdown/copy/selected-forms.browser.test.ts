@@ -27,7 +27,7 @@ test('what is selected is copied as it reads, without the looks of the window', 
     [
       'Hello Ann,\nsee the shop (https://shop.test/).',
       'A\tB\nx y^2\t1\nz\t2',
-      '1. one\n2. two',
+      '28. one\n5. two\n6. three',
       'Seats',
       'Hello Marta,\nbye',
       'if a:\n  b = 2 * 3',
@@ -40,6 +40,7 @@ test('what is selected is copied as it reads, without the looks of the window', 
   expect(await copied('#reply strong')).toEqual({ html: '<strong>Ann</strong>', text: 'Ann' })
   expect(await copied('#reply td')).toMatchObject({ text: 'x y^2\t1\nz\t2' })
   expect(await copied('#reply tbody tr:last-child td:last-child')).toEqual({ html: '2', text: '2' })
-  expect(await copied('#reply li:last-child')).toEqual({ html: 'two', text: 'two' })
+  expect(await copied('#reply li:last-child')).toEqual({ html: 'three', text: 'three' })
+  expect(await copied('#reply li:nth-child(2)', '#reply li:last-child')).toMatchObject({ text: '5. two\n6. three' })
   expect(await copied('#message')).toEqual({ html: 'for x:<br>\u00A0 go(x)', text: 'for x:\n  go(x)' })
 })

@@ -11,8 +11,9 @@ see [the shop](https://shop.test/).
 | x $$y^2$$ | 1 |
 | z | 2 |
 
-1. one
-2. two
+28. one
+5. two
+6. three
 
 \`\`\`message
 To: marta@choir.test

@@ -82,7 +82,7 @@ function propertiesOf(node: Element): Properties {
   if (node instanceof HTMLImageElement) return { src: lastingAddress(node.src), alt: node.alt }
   if (node instanceof HTMLInputElement) return { checked: node.checked }
   return Object.fromEntries(
-    (['href', 'start', 'colSpan', 'rowSpan'] as const).flatMap((name) => {
+    (['href', 'start', 'value', 'colSpan', 'rowSpan'] as const).flatMap((name) => {
       const value = node.getAttribute(name)
       return value === null ? [] : [[name, value]]
     }),

@@ -13,6 +13,7 @@ import { remarkFrontMatterPanel } from './front-matter-panel.ts'
 import { bracketPathLinkDestinations } from './path-destinations.ts'
 import { growingTree, type BlockPart, type BlockReader } from './growing-tree.ts'
 import { withLineBreaks } from './line-breaks.ts'
+import { numbersIn } from './list-numbers.ts'
 import { plainFormulas } from './plain-formulas.ts'
 import { knownLabels, type NoteCalls, type Notes, type References } from './references.ts'
 import { sanitizeSchema } from './sanitize-schema.ts'
@@ -109,6 +110,7 @@ function elementTree(tree: MdastRoot, stages: LoadedStages, options: ElementOpti
     .use(() => keepAllowedAddresses)
     .use(rehypeSanitize, sanitizeSchema)
     .use(() => markLongCells)
+    .use(() => (stages.html ? numberMixedLists : undefined))
     .use(stages.math?.tree ?? [])
     .runSync(tree) as unknown as Root
 }
@@ -189,6 +191,16 @@ const LONG_CELL = 24
 function markLongCells(tree: Root): void {
   eachElement(tree, (cell) => {
     if ((cell.tagName === 'td' || cell.tagName === 'th') && textOfNode(cell).length > LONG_CELL) cell.properties.dataLong = ''
+  })
+}
+
+/** In a text's own HTML, only some items may have a number. Those after them go on from it, which the style sheet can't tell. */
+function numberMixedLists(tree: Root): void {
+  eachElement(tree, (list) => {
+    if (list.tagName !== 'ol') return
+    const items = list.children.filter((child) => child.type === 'element')
+    const own = items.filter(({ properties }) => properties.value !== undefined).length
+    if (own && own < items.length) for (const [at, number] of numbersIn(list).entries()) items[at].properties.value = String(number)
   })
 }
 

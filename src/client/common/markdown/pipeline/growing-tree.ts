@@ -1,5 +1,6 @@
 import type { Element, ElementContent, Root } from 'hast'
 import type { List, Nodes, Parents, Root as SyntaxRoot } from 'mdast'
+import { numberItems, type Numbered } from '@tesselwick/shared/markdown/item-numbers.ts'
 import type { OpenEnd } from '../streaming/open-end.ts'
 import { each } from './references.ts'
 
@@ -26,6 +27,8 @@ type Settled = {
   tree?: Root
   /** For each element around the open end, whether it is a list with space between its items. Outermost first. */
   loose: boolean[]
+  /** For each of these lists, how far its items have their numbers. */
+  numbered: (Numbered | undefined)[]
   /** The tree again, with space in the lists that the text after the open end has made loose. */
   spaced?: { loose: boolean[]; tree: Root }
 }
@@ -42,6 +45,7 @@ export function growingTree(source: string, end: OpenEnd, growth: Growth, reader
   const around = openedIn(part.syntax, end.depth)
   const loose = around.map((node, depth) => isLoose(node) || settled.loose[depth])
   space(around, loose)
+  goOnCounting(around, settled.numbered)
   const before = areAlike(loose, settled.loose) ? settled.tree : spacedTree(settled, loose, reader)
   return join(before, reader.elements(part), end.depth)
 }
@@ -54,11 +58,12 @@ function settle(source: string, end: OpenEnd, last: Settled | undefined, reader:
   const own = { source: source.slice(0, end.at), end, key: reader.key }
   const part = reader.settled(known ? known.end.opening + source.slice(known.end.at, end.at) : own.source)
   const { syntax } = part
-  if (!closesItsTags(syntax)) return { ...own, loose: [] }
+  if (!closesItsTags(syntax)) return { ...own, loose: [], numbered: [] }
   const opened = known ? openedIn(syntax, known.end.depth) : []
   // If a list turns out to be loose, all of its items change.
   if (known && opened.some((node, depth) => isLoose(node) && !known.loose[depth])) return settle(source, end, undefined, reader)
   if (known) space(opened, known.loose)
+  const counted = known ? goOnCounting(opened, known.numbered) : []
   const around = lastIn(syntax, end.depth)
   const isSpaced = /\n[ \t>]*\n$/.test(own.source.slice(-200))
   const innermost = around.findLastIndex(({ type }) => type !== 'listItem')
@@ -66,9 +71,12 @@ function settle(source: string, end: OpenEnd, last: Settled | undefined, reader:
   if (known && around.some((node, depth) => node === opened[depth] && loose[depth] !== known.loose[depth]))
     return settle(source, end, undefined, reader)
   space(around, loose)
+  const numbered = around.map((node, depth) =>
+    node === opened[depth] ? counted[depth] : node.type === 'list' ? numberItems(node.children) : undefined,
+  )
   const elements = reader.elements(part)
   const tree = known?.tree ? join(known.tree, elements, known.end.depth) : elements
-  return { ...own, loose, ...(tree && { tree }) }
+  return { ...own, loose, numbered, ...(tree && { tree }) }
 }
 
 function spacedTree(settled: Settled, loose: boolean[], reader: BlockReader): Root {
@@ -102,6 +110,15 @@ const isLoose = (node: Nodes): boolean => node.type === 'list' && (node.spread =
 function space(around: Nodes[], loose: boolean[]): void {
   for (const [depth, node] of around.entries()) if (node.type === 'list' && loose[depth]) (node satisfies List).spread = true
 }
+
+/** Numbers the items of lists that began in an earlier part. */
+const goOnCounting = (opened: Nodes[], before: Settled['numbered']): Settled['numbered'] =>
+  opened.map((node, depth) => {
+    if (node.type !== 'list') return undefined
+    // An item that goes on as well has its number.
+    const isInItem = depth + 1 < opened.length
+    return numberItems(isInItem ? node.children.slice(1) : node.children, before[depth])
+  })
 
 const TAG = /<(\/?)([a-z][a-z\d-]*)(?:"[^"]*"|'[^']*'|[^"'<>])*?(\/?)>/gi
 const VOID = new Set(['br', 'hr', 'img', 'input', 'wbr'])

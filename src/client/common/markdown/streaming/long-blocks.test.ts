@@ -11,6 +11,7 @@ const many = (part: (index: number) => string) => Array.from({ length: 150 }, (_
 
 test.each([
   ['list', many((index) => `- **Stop ${index}**\n  - the coach waits\n  - \`€ ${index}\`\n`)],
+  ['list of dates', many((index) => `${(index % 28) + 1}. **Stop ${index}**\n    - the coach waits\n    - \`€ ${index}\`\n`)],
   ['list in an item', `1. The tour\n${many((index) => `   - **Stop ${index}**\n     1. the coach waits\n`)}`],
   ['list with space in it', many((index) => `- Stop ${index}\n\n  The coach waits.\n\n  - at the school\n\n`)],
   ['table', `| Stop | Price |\n| --- | --- |\n${many((index) => `| **Ghent** ${index} | € ${index}<br>each |\n`)}`],
@@ -72,9 +73,10 @@ function nestedBlocks(random: () => number): string {
       case 'quote':
         return blocks(depth + 1).map((line) => `> ${line}`.trimEnd())
       default: {
-        const [mark, space, inset] = [pick('-', '*', '1.'), pick(' ', ' ', '  '), pick('', '', ' ')]
+        const [sign, space, inset] = [pick('-', '*', '1.', 'dates'), pick(' ', ' ', '  '), pick('', '', ' ')]
+        const mark = () => (sign === 'dates' ? `${pick(1, 1, 2, 5, 28)}.` : sign)
         const isSpaced = random() < 0.3
-        const items = times(6, (index) => [...(index && isSpaced ? [''] : []), ...item(mark + space, depth)])
+        const items = times(6, (index) => [...(index && isSpaced ? [''] : []), ...item(mark() + space, depth)])
         return items.flat().map((line) => line && inset + line)
       }
     }

@@ -40,5 +40,5 @@ test('other programs get a copy of a kept version, with the file’s name, which
 
   rmSync(version)
   symlinkSync(programs.at('Letter.odt'), version)
-  await expect(pathForOthers(version)).rejects.toThrow()
+  await expect(pathForOthers(version)).rejects.toThrow('ELOOP')
 })

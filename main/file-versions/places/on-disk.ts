@@ -2,6 +2,7 @@ import { lstatSync, type BigIntStats } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { FILLED_BY_PROGRAMS } from '../../base/files/filled-by-programs.ts'
 import { identityOf } from '../../base/files/identity.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 
@@ -27,10 +28,7 @@ export async function idOf(at: string): Promise<string | undefined> {
 export const realPathOfEntry = (hostPath: string): string =>
   path.join(canonicalizeThroughMissing(path.dirname(hostPath)) ?? path.dirname(hostPath), path.basename(hostPath))
 
-/** Folders that programs fill with thousands of files and nobody edits. They go with the folder around them. */
-export const FILLED_BY_PROGRAMS = new Set(['node_modules', '.venv', '__pycache__'])
-
-/** A hidden folder, such as a repository's `.git`, is undone as a whole or not at all. */
+/** A hidden folder, such as a repository's `.git`, is undone as a whole or not at all. What programs fill goes with the folder around it. */
 export const isUnit = (folder: string): boolean => path.basename(folder).startsWith('.') && !FILLED_BY_PROGRAMS.has(path.basename(folder))
 
 /** The names of what is in a folder. */

@@ -12,6 +12,8 @@ export type NamesAsked = {
   folders: readonly string[]
   /** Folders to leave out. */
   passedOver: readonly string[]
+  /** Names of folders that are found, but not what is in them. */
+  unopened: readonly string[]
   /** Whether hidden files count, too. */
   hidden: boolean
   /** What to return: the files and folders themselves, or the folders that hold anything with such a name. */
@@ -86,12 +88,12 @@ async function linkedFiles(links: NamesFound['found']): Promise<NamesFound['foun
   return links.filter((_, index) => are[index])
 }
 
-type Where = Pick<NamesAsked, 'folders' | 'hidden' | 'passedOver'>
+type Where = Pick<NamesAsked, 'folders' | 'hidden' | 'passedOver' | 'unopened'>
 
 function walkOf(where: Where): NameWalk {
   const now = performance.now()
   for (const [key, { usedAt }] of walks) if (now - usedAt > KEPT_MS) walks.delete(key)
-  const key = JSON.stringify([where.folders, where.hidden, where.passedOver])
+  const key = JSON.stringify([where.folders, where.hidden, where.passedOver, where.unopened])
   const walk = walks.get(key) ?? new NameWalk(where)
   walks.set(key, walk)
   return walk
@@ -187,7 +189,7 @@ class NameWalk {
       if (kind !== 'folder') continue
       for (const name of names) {
         const below = path.join(folder, name)
-        if (!this.#known.has(below) && !isPackage(name)) this.#waiting.push(below)
+        if (!this.#known.has(below) && !isPackage(name) && !this.#where.unopened.includes(name)) this.#waiting.push(below)
       }
     }
   }

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { folderOf, joinHostPath, nameOfPath } from '../../../src/shared/host-path.ts'
 import type { NameFit } from '../../../src/shared/name-search.ts'
+import { FILLED_BY_PROGRAMS } from '../../base/files/filled-by-programs.ts'
 import { createDisk, type Disk } from '../disk/disk.ts'
 import type { NamesPlace } from '../disk/name-walk.ts'
 import { isRefusedByName } from '../view-rule.ts'
@@ -16,7 +17,10 @@ export const NamesWantedSchema = z.object({
   each: z.enum(['item', 'folder']),
   /** Whether hidden files count, too. */
   hidden: z.boolean(),
-  /** Whether to leave out what belongs to the system and to other people. Only for a search of the person's own files on all disks. */
+  /**
+   * Whether to leave out what belongs to the system and to other people, and what is in folders that programs fill. Only for a search of the
+   * person's own files on all disks.
+   */
   ownOnly: z.boolean(),
 })
 
@@ -80,6 +84,7 @@ export async function* findNames(
       ...(platform === 'darwin' ? [joinHostPath(home, 'Library')] : []),
       ...(ownOnly ? [...(OF_SYSTEM[platform] ?? []), ...homes] : []),
     ],
+    unopened: ownOnly ? [...FILLED_BY_PROGRAMS] : [],
   }
   const most = MOST[each]
   let best: [path: string, fit: NameFit][] = []

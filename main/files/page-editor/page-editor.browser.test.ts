@@ -3,6 +3,7 @@ import path from 'node:path'
 import { createTestHome, startTestDesktop, type TestHome } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import type { OwnWindow } from '@tesselwick/desktop/chromium/app-window.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -384,4 +385,35 @@ test('an input method works letter by letter, even under a strict policy, and sc
   // The person goes on elsewhere, which ends the word.
   await guest.command('Runtime.evaluate', { expression: 'document.activeElement.blur()' })
   expect(await page.end()).toBe(text.replace('two', 'two日'))
+})
+
+test.each([
+  { where: 'a new paragraph', keys: ['End', 'Enter'], gives: '<p id="a">Kyoto</p><p>W</p>' },
+  { where: 'an emptied paragraph', keys: ['End', ...Array.from('Kyoto', () => 'Backspace')], gives: '<p id="a">W</p>' },
+  { where: 'a new line', keys: ['End', 'Shift+Enter'], gives: '<p id="a">Kyoto<br>W</p>' },
+  { where: 'a paragraph whose words it replaces', keys: ['End', 'Shift+Home'], gives: '<p id="a">W</p>' },
+  { where: 'marked words that it replaces', text: 'Ky<b>o</b>to', keys: ['End', 'Shift+Home'], gives: '<p id="a">W</p>' },
+])('composed words arrive in the file from $where', async ({ gives, keys, text = 'Kyoto' }) => {
+  const person = (window as OwnWindow).session
+  for (const [at, words] of [
+    ['京', '都'],
+    ['é', 't', 'é'],
+  ].entries()) {
+    const page = await openForEditing(`composed-${at}.html`, `<p id="a">${text}</p>\n`)
+    await clickOn('#a')
+    for (const one of keys) await key(one)
+    // An agent has no input method.
+    await window.run(`document.querySelector('[data-guest]').focus()`)
+    await vi.waitFor(async () => expect(await valueOf('document.hasFocus()')).toBe(true))
+    for (const word of words) {
+      if (word === 't') await typeKeys(word)
+      else {
+        const marked = word === 'é' ? '´' : 'k'
+        await person.send('Input.imeSetComposition', { text: marked, selectionStart: 1, selectionEnd: 1 })
+        await person.send('Input.insertText', { text: word })
+      }
+    }
+    expect(await valueOf(`document.querySelector('p:last-of-type').innerText`)).toContain(words.join(''))
+    expect(await page.end()).toBe(`${gives.replace('W', words.join(''))}\n`)
+  }
 })

@@ -147,6 +147,14 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     })
   }
 
+  /** Takes what was composed. The next composition may already have begun. */
+  function endComposition() {
+    if (isComposing || !composition) return
+    parts.open()?.composed()
+    composition.resolve()
+    composition = undefined
+  }
+
   /** Handles events that change nothing. Returns whether this was one. */
   function watch(event: Event): boolean {
     switch (event.type) {
@@ -178,13 +186,8 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
         return true
       case 'compositionend':
         isComposing = false
-        // The last letters arrive in the page only after this event. The next composition may have begun by then.
-        setTimeout(() => {
-          if (isComposing) return
-          parts.open()?.composed()
-          composition?.resolve()
-          composition = undefined
-        })
+        // The last letters arrive in the page only after this event.
+        setTimeout(endComposition)
         return true
       default:
         return false
@@ -214,6 +217,8 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
       return stop(event)
     }
     gate.early.length = 0
+    // On a busy page, the next letter comes before the timer.
+    if (event.type === 'keydown') endComposition()
     if (event instanceof KeyboardEvent) {
       if (event.type === 'keydown') key(event)
       else if (parts.picked()) event.stopImmediatePropagation()

@@ -7,6 +7,7 @@ import type { PageScreen } from './screen.ts'
 
 export type OpenBlock = NonNullable<ReturnType<typeof openBlock>>
 type Place = { text: BlockText; at: number }
+type Portion = { text: BlockText; from: number; to: number }
 
 /** If a script changes the text back more often than this, the editor gives up on that text. */
 const MOST_RESTORED = 40
@@ -35,7 +36,11 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
   )
   const isUnbroken = getComputedStyle(block).whiteSpace === 'nowrap'
   let restored = 0
-  let isComposing = false
+  /**
+   * What was selected when a composition began, and every change of the page's nodes since. Where a text was empty, the browser composes into
+   * one of its own.
+   */
+  let composition: { replaced: Portion[]; records: MutationRecord[]; own?: Text } | undefined
 
   const draw = (text: BlockText) => {
     const shown = shownText(text.letters)
@@ -64,28 +69,36 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
   const over = new AbortController()
   document.addEventListener('selectionchange', noteCaret, { signal: over.signal })
 
-  const observer = new MutationObserver(putBack)
-  const watch = () => observer.observe(block, { characterData: true, childList: true, subtree: true })
+  function hear(records: MutationRecord[]) {
+    if (!composition) return putBack(records)
+    composition.records.push(...records)
+    const at = getSelection()?.focusNode
+    if (at instanceof Text && block.contains(at) && !texts.some(({ node }) => node === at)) composition.own = at
+  }
+  const observer = new MutationObserver(hear)
+  observer.observe(block, { characterData: true, childList: true, subtree: true })
   /** Changes the page without mistaking that for a script's work. */
   function quietly(change: () => void) {
-    putBack(observer.takeRecords())
+    hear(observer.takeRecords())
     change()
     observer.takeRecords()
   }
-  function putBack(records: readonly MutationRecord[]) {
-    if (!records.length) return
+  function putNodesBack(records: readonly MutationRecord[]) {
     for (const { addedNodes, nextSibling, removedNodes, target, type } of records.toReversed()) {
       if (type !== 'childList') continue
       for (const node of addedNodes) if (node.parentNode === target) target.removeChild(node)
       for (const node of removedNodes) target.insertBefore(node, nextSibling?.parentNode === target ? nextSibling : null)
     }
+  }
+  function putBack(records: readonly MutationRecord[]) {
+    if (!records.length) return
+    putNodesBack(records)
     texts.forEach(draw)
     observer.takeRecords()
     if (caret?.anchor.isConnected && caret.focus.isConnected)
       getSelection()?.setBaseAndExtent(caret.anchor, caret.anchorAt, caret.focus, caret.focusAt)
     if (++restored > MOST_RESTORED) fought()
   }
-  watch()
 
   /** Applies changes of the texts on screen to the source. */
   function write(changes: readonly (TextEdit & { text: BlockText })[]): void {
@@ -106,7 +119,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     quietly(() => texts.forEach(draw))
   }
 
-  function portionsOf(range: AbstractRange): { from: number; text: BlockText; to: number }[] {
+  function portionsOf(range: AbstractRange): Portion[] {
     const live = document.createRange()
     live.setStart(range.startContainer, range.startOffset)
     live.setEnd(range.endContainer, range.endOffset)
@@ -128,11 +141,20 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
   }
 
   function composed(): void {
-    isComposing = false
-    const selection = getSelection()
-    const caret = { node: selection?.focusNode, at: selection?.focusOffset ?? 0 }
+    if (!composition) return
+    hear(observer.takeRecords())
+    const { records, replaced } = composition
+    const [{ from: begun, text: first }] = replaced
+    const own = composition.own && block.contains(composition.own) ? composition.own : undefined
+    const nowOf = (text: BlockText, old: string) => {
+      const isGone = !block.contains(text.node)
+      // A script may have removed it. The browser only removes what was selected.
+      const now = !isGone ? text.node.data : replaced.some((one) => one.text === text && one.to > one.from) ? '' : old
+      return own && text === first ? now.slice(0, begun) + own.data + now.slice(begun) : now
+    }
     const changes = texts.flatMap((text) => {
-      const [old, now] = [shownText(text.letters), text.node.data]
+      const old = shownText(text.letters)
+      const now = nowOf(text, old)
       if (old === now) return []
       let from = 0
       while (from < Math.min(old.length, now.length) && old[from] === now[from]) from++
@@ -140,10 +162,14 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
       while (end < Math.min(old.length, now.length) - from && old.at(-1 - end) === now.at(-1 - end)) end++
       return [{ text, from, to: old.length - end, insert: now.slice(from, now.length - end) }]
     })
+    const { focusNode, focusOffset = 0 } = getSelection() ?? {}
+    composition = undefined
+    putNodesBack(records)
+    observer.takeRecords()
     if (changes.length) write(changes)
-    watch()
-    const text = texts.find(({ node }) => node === caret.node)
-    if (text) setCaret({ text, at: caret.at })
+    const text = texts.find(({ node }) => node === focusNode)
+    if (text) setCaret({ text, at: focusOffset })
+    else if (own && own === focusNode) setCaret({ text: first, at: begun + focusOffset })
   }
 
   const self = {
@@ -174,8 +200,8 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     },
     /** During a composition, the browser edits the text. The result is read afterwards. */
     composing(): void {
-      isComposing = true
-      observer.disconnect()
+      const selection = getSelection()
+      if (selection?.rangeCount) composition ??= { replaced: portionsOf(selection.getRangeAt(0)), records: [] }
     },
     composed,
     /** Returns the position in the source at which typed text would be inserted. */
@@ -217,7 +243,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     },
     /** Restores the block as the file has it. */
     close(): void {
-      if (isComposing) composed()
+      composed()
       putBack(observer.takeRecords())
       observer.disconnect()
       over.abort()

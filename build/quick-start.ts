@@ -30,6 +30,7 @@ const LATE_ICONS = { name: 'late-icons', test: /node_modules[\\/]lucide-react[\\
 
 const REACT_DOM = /react-dom-client\.production\.js$/
 const EDITOR_MODEL = /prosemirror-model[\\/]dist[\\/]index\.js$/
+const COPIES = /@ungap[\\/]structured-clone[\\/]esm[\\/]index\.js$/
 const SCHEMAS = /zod[\\/]v4[\\/]classic[\\/]schemas\.js$/
 
 /** Arranges the window's files and its page so that the frame is drawn soon, and the interface soon after it. */
@@ -52,9 +53,22 @@ export const quickStart: Plugin = {
   buildEnd() {
     late.arrange(this)
   },
+  resolveId: {
+    order: 'pre',
+    filter: { id: /^(?:mdast-util-gfm|\.)/ },
+    async handler(source, importer, options) {
+      if (!importer || !READS_MARKDOWN.test(importer) || !/mdast-util-gfm/.test(source + importer)) return null
+      const found = await this.resolve(source, importer.replace(READING, ''), { ...options, skipSelf: true })
+      return found && { ...found, id: found.id + READING }
+    },
+  },
   transform: {
-    filter: { id: [REACT_DOM, EDITOR_MODEL, SCHEMAS] },
-    handler: (code, id) => ({ code: SCHEMAS.test(id) ? withoutJsonSchemas(code) : withoutStacks(code, id), map: null }),
+    filter: { id: [REACT_DOM, EDITOR_MODEL, COPIES, SCHEMAS] },
+    handler(code, id) {
+      // The browser can copy values by itself.
+      if (COPIES.test(id)) return { code: 'export default structuredClone', map: null }
+      return { code: SCHEMAS.test(id) ? withoutJsonSchemas(code) : withoutStacks(code, id), map: null }
+    },
   },
   transformIndexHtml: {
     order: 'post',
@@ -66,6 +80,13 @@ export const quickStart: Plugin = {
       }),
   },
 }
+
+/**
+ * The start only reads Markdown, but the library's files also hold what writes it, which only an editor needs. With copies of their own for
+ * reading, the rest isn't part of the start.
+ */
+const READING = '?reading'
+const READS_MARKDOWN = /markdown[\\/]syntax\.ts$|\?reading$/
 
 /**
  * Two libraries create errors as they load, and never throw them. For the stack of a single one, the browser reads its whole file a second

@@ -1,8 +1,9 @@
 import type { Link, Nodes, Root } from 'mdast'
+import { gfmFromMarkdown } from 'mdast-util-gfm'
+import { gfm } from 'micromark-extension-gfm'
 import { gfmAutolinkLiteral } from 'micromark-extension-gfm-autolink-literal'
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly'
 import remarkCjkFriendlyStrikethrough from 'remark-cjk-friendly-gfm-strikethrough/parseOnly'
-import remarkGfm from 'remark-gfm'
 import type { PluggableList, Processor } from 'unified'
 import { numberItems } from './item-numbers.ts'
 import { LINK_ENDS } from './link-ends.ts'
@@ -11,7 +12,12 @@ import { LINK_ENDS } from './link-ends.ts'
 export const GFM = { singleTilde: false }
 
 /** The plugins for the syntax in which all Markdown is read. */
-export const MARKDOWN_SYNTAX: PluggableList = [[remarkGfm, GFM], beyondGfm]
+export const MARKDOWN_SYNTAX: PluggableList = [readGfm, beyondGfm]
+
+/** `remark-gfm` also writes Markdown, and the code for that would delay each window’s start. */
+function readGfm(this: Processor): void {
+  extend(this, gfm(GFM), gfmFromMarkdown())
+}
 
 /**
  * Reads bold words next to Chinese, Japanese and Korean signs, ends bare links before `LINK_ENDS`, and keeps the numbers of items. It must
@@ -20,9 +26,13 @@ export const MARKDOWN_SYNTAX: PluggableList = [[remarkGfm, GFM], beyondGfm]
 export function beyondGfm(this: Processor): void {
   remarkCjkFriendly.call(this)
   remarkCjkFriendlyStrikethrough.call(this, GFM)
-  const data = this.data() as { micromarkExtensions?: object[]; fromMarkdownExtensions?: object[] }
-  data.micromarkExtensions = [...(data.micromarkExtensions ?? []), LINK_SYNTAX]
-  data.fromMarkdownExtensions = [...(data.fromMarkdownExtensions ?? []), { exit: { listItemValue: readNumber }, transforms: [settle] }]
+  extend(this, LINK_SYNTAX, { exit: { listItemValue: readNumber }, transforms: [settle] })
+}
+
+function extend(processor: Processor, syntax: object, reading: object): void {
+  const data = processor.data() as { micromarkExtensions?: object[]; fromMarkdownExtensions?: object[] }
+  data.micromarkExtensions = [...(data.micromarkExtensions ?? []), syntax]
+  data.fromMarkdownExtensions = [...(data.fromMarkdownExtensions ?? []), reading]
 }
 
 type Syntax = ReturnType<typeof gfmAutolinkLiteral>

@@ -82,3 +82,44 @@ test('a paragraph in the middle of a numbered list doesn’t change the numbers 
   await page.keyboard.type('Then')
   await expect.poll(onDisk).toBe('1. one\n\nThen\n\n2. two\n3. three\n')
 })
+
+test('dates keep their numbers, a new one gets the next, and a typed number takes its place', async () => {
+  const text = '3. April Anreise\n7. Mai Abreise\n12. Mai Feier\n'
+  const { onDisk, page } = await write(text)
+  const numbers = () => page.locator('.ProseMirror li').evaluateAll((items) => items.map((item) => (item as HTMLLIElement).value))
+  expect(await numbers()).toEqual([3, 7, 12])
+  await page.getByText('Abreise').click()
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  expect(await numbers()).toEqual([3, 7, 8, 12])
+  await page.keyboard.type('9. Mai Ruhe')
+  await page.keyboard.press('Home')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.type('Pause')
+  await expect.poll(onDisk).toBe('3. April Anreise\n7. Mai Abreise\n8. Pause\n9. Mai Ruhe\n12. Mai Feier\n')
+  await page.getByText('Anreise').click()
+  for (const key of ['Home', 'Shift+ArrowDown', 'Delete']) await page.keyboard.press(key)
+  await expect.poll(onDisk).toBe('7. Mai Abreise\n8. Pause\n9. Mai Ruhe\n12. Mai Feier\n')
+  for (let left = 0; left < 30 && (await onDisk()) !== text; left++) await page.keyboard.press('Control+z')
+  await expect.poll(onDisk).toBe(text)
+
+  // Copied from elsewhere, all items may tell their numbers.
+  await reopen(page, 'Start\n')
+  await page.getByText('Start').click()
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData(
+      'text/html',
+      '<ol><li value="1">a</li><li value="2">b</li></ol><p>or</p><ol><li value="5">c</li><li value="9">d</li></ol>',
+    )
+    document.querySelector('.ProseMirror')!.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
+  })
+  await page.locator('.ProseMirror').getByText('a', { exact: true }).click()
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('new')
+  await expect.poll(onDisk).toBe('Start\n\n1. a\n2. new\n3. b\n\nor\n\n5. c\n9. d\n')
+})

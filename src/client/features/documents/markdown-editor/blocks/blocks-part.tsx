@@ -20,7 +20,7 @@ import { tableKeys } from './tables/change-table.ts'
 import { clickBesideRow } from './tables/click-beside.ts'
 import { TableGrips } from './tables/table-grips.tsx'
 import { tableView } from './tables/table-view.ts'
-import { openTasks, taskItems, tightItems } from './task-items.ts'
+import { emptyLines, itemSyntax, newItems, taskItems } from './list-items.ts'
 import { SelectionToolbar } from './toolbar/selection-toolbar.tsx'
 import { typedBlocks } from './typed-blocks.ts'
 
@@ -45,9 +45,10 @@ export const blocksPart: EditorPart = {
         nearCaret,
         drawnLineBreaks(host),
         bareLineStarts,
-        tightItems,
+        itemSyntax,
         taskItems,
-        openTasks,
+        newItems,
+        emptyLines,
         tableView,
         blockKeys,
         lineBelow,

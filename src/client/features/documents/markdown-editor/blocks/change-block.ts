@@ -121,6 +121,7 @@ function relisted(items: readonly Node[], kind: ListKind, spread: boolean): Node
         ...item.attrs,
         checked: kind === 'task' ? (item.attrs.checked ?? false) : null,
         label: isOrdered ? `${index + 1}.` : '•',
+        number: null,
         listType: isOrdered ? 'ordered' : 'bullet',
       },
       item.content,
@@ -145,7 +146,8 @@ export function remove(view: EditorView, { node, parent, parentPos, pos }: Block
 
 export function duplicate(view: EditorView, { node, pos }: BlockTarget): void {
   const end = pos + node.nodeSize
-  const tr = view.state.tr.insert(end, node)
+  const copy = node.type.name === 'list_item' ? node.type.create({ ...node.attrs, number: null }, node.content) : node
+  const tr = view.state.tr.insert(end, copy)
   finish(view, tr.setSelection(Selection.near(tr.doc.resolve(end + 1))))
 }
 

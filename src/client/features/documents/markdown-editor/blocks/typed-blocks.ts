@@ -3,6 +3,7 @@ import type { Attrs, Node, ResolvedPos } from '@milkdown/kit/prose/model'
 import { TextSelection, type Transaction } from '@milkdown/kit/prose/state'
 import { canJoin, findWrapping } from '@milkdown/kit/prose/transform'
 import { $inputRule } from '@milkdown/kit/utils'
+import { hasOwnNumbers, numbersIn } from '../sync/item-numbers.ts'
 
 // What turns a line into another block when it is typed at the line's start. Headings, list items and cells may start with any sign: in them,
 // “4. May” is a date.
@@ -28,7 +29,7 @@ const typedBullet = typedMarker(/^[-*+] $/, (tr, _marker, start) => wrap(tr, sta
 const typedNumber = typedMarker(/^\d{1,9}\. $/, (tr, marker, start) => {
   const number = Number.parseInt(marker, 10)
   const above = blockAbove(tr.doc.resolve(start))
-  const isNext = above?.type.name === 'ordered_list' && above.attrs.order + above.childCount === number
+  const isNext = above?.type.name === 'ordered_list' && (numbersIn(above).at(-1) ?? 0) + 1 === number
   return isNext || number === 1 ? wrap(tr, start, 'ordered_list', { order: number }, isNext) : null
 })
 
@@ -45,15 +46,20 @@ function wrap(tr: Transaction, start: number, name: string, attrs: Attrs | null 
   return joins && isSame && canJoin(tr.doc, start - 1) ? tr.join(start - 1) : tr
 }
 
-/** A marker typed at the start of an item, out of habit, is the one that it already has. Any other sign or number belongs to the words. */
+/**
+ * A marker typed at the start of an item, out of habit, is the one that it already has. Any other sign or number belongs to the words, unless
+ * the items have numbers of their own.
+ */
 const typedAgain = $inputRule(
   () =>
     new InputRule(/^(?:-|\d{1,9}\.) $/, ({ doc, tr }, [typed], from, to) => {
       const $from = doc.resolve(from)
       if (!isItemStart($from)) return null
       const list = $from.node(-2)
-      const marker = list.type.name === 'ordered_list' ? `${Number(list.attrs.order) + $from.index(-2)}. ` : '- '
-      return typed === marker ? tr.delete(from, to) : null
+      const number = list.type.name === 'ordered_list' ? numbersIn(list)[$from.index(-2)] : undefined
+      if (typed === (number === undefined ? '- ' : `${number}. `)) return tr.delete(from, to)
+      const isNumber = typed !== '- ' && number !== undefined && hasOwnNumbers(list)
+      return isNumber ? tr.delete(from, to).setNodeAttribute($from.before(-1), 'number', Number.parseInt(typed, 10)) : null
     }),
 )
 

@@ -17,6 +17,7 @@ import { reasonOf } from '../../../../common/base/rpc/reason-of.ts'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { copiedTableCells, fillCells, inOneCell, tableOf } from '../blocks/tables/paste-into-table.ts'
 import { isLineEnd } from '../blocks/line-breaks.ts'
+import { besideItem } from '../blocks/list-items.ts'
 import type { EditorHost } from '../editor-part.ts'
 import { keepPlace } from '../kept-places.ts'
 import { isEscape } from '../sync/block-keys.ts'
@@ -201,7 +202,7 @@ const stripEscapes = (doc: Node): Node =>
 function inItems({ content }: Fragment, { $from }: Selection): Fragment | undefined {
   const item = $from.depth > 2 ? $from.node(-1) : undefined
   if (item?.type.name !== 'list_item' || content.some(({ type }) => type.name !== 'paragraph')) return undefined
-  const attrs = { ...item.attrs, checked: item.attrs.checked === null ? null : false }
+  const attrs = besideItem(item)
   const items = content.flatMap(({ children, type }) => {
     const lines: Node[][] = [[]]
     for (const node of children) {

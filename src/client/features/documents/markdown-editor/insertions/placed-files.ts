@@ -1,6 +1,7 @@
 import { Fragment, Slice, type Node, type Schema } from '@milkdown/kit/prose/model'
 import { TextSelection, type Transaction } from '@milkdown/kit/prose/state'
 import { isList } from '../blocks/block-kinds.ts'
+import { besideItem } from '../blocks/list-items.ts'
 
 /** A file that was put beside the document, as the document links to it. */
 export interface PlacedFile {
@@ -36,7 +37,8 @@ export function putInline(tr: Transaction, { from, to }: { from: number; to: num
   // Between the rows of a table, for example, there is no room for a paragraph, so it goes below the table.
   while (place.depth && !fits()) place = tr.doc.resolve(place.after())
   const isItem = isList(place.parent)
-  tr.insert(place.pos, isItem ? list_item.create((place.nodeBefore ?? place.nodeAfter)?.attrs, line) : line)
+  const beside = place.nodeBefore ?? place.nodeAfter
+  tr.insert(place.pos, isItem ? list_item.create(beside && besideItem(beside), line) : line)
   return tr.setSelection(TextSelection.create(tr.doc, place.pos + (isItem ? 2 : 1) + line.content.size))
 }
 

@@ -1,13 +1,15 @@
 import { Fragment, type Mark, type Node } from '@milkdown/kit/prose/model'
+import { toldByNumbers } from './item-numbers.ts'
 
 /** Attributes that the editor computes from a block's text or position, by node type. Blocks that differ only in these are equal. */
 const DERIVED: Record<string, readonly string[]> = { heading: ['id'], list_item: ['label', 'listType'] }
 /** Attributes that Markdown doesn't express, or only in some places. */
 const UNTOLD: Record<string, readonly string[]> = {
   ...DERIVED,
-  list_item: ['label', 'listType', 'spread'],
+  // The list tells the numbers.
+  list_item: ['label', 'listType', 'number', 'spread'],
   bullet_list: ['spread'],
-  ordered_list: ['spread'],
+  ordered_list: ['order', 'spread'],
   strong: ['marker'],
   emphasis: ['marker'],
 }
@@ -67,7 +69,8 @@ export function meaningOf(block: Node): string {
     } else {
       const inside = block.type.name === 'blockquote' ? writtenLines(block.children).join('') : block.children.map(meaningOf).join('')
       const bare = !inside && /^(list_item|bullet_list|ordered_list|blockquote)$/.test(block.type.name)
-      meaning = bare ? '' : `${named(block, UNTOLD)}(${inside})`
+      const numbers = bare || block.type.name !== 'ordered_list' ? '' : toldByNumbers(block, (item) => meaningOf(item) !== '')
+      meaning = bare ? '' : `${named(block, UNTOLD)}${numbers}(${inside})`
     }
     meanings.set(block, meaning)
   }

@@ -33,6 +33,12 @@ const change = (words: string, now: string) =>
 /** Adds an empty paragraph below the one that ends with these words. */
 const insertLine = (below: string) =>
   editor.view.dispatch(editor.view.state.tr.insert(placeOf(below) + 1, editor.view.state.schema.nodes.paragraph.create()))
+/** Adds a list item below the one that ends with these words. */
+const addItem = (below: string) => {
+  const { list_item, paragraph } = editor.view.state.schema.nodes
+  const item = list_item.create(null, paragraph.create(null, editor.view.state.schema.text('new')))
+  editor.view.dispatch(editor.view.state.tr.insert(placeOf(below) + 2, item))
+}
 const shown = () => editor.view.state.doc.children.map((block) => block.textContent)
 
 const MIXED = `---
@@ -193,12 +199,28 @@ describe('saving', () => {
       },
       '* a\n    + b\n    + x\n    + c\n* d\n* y\n\t1) e\n',
     ],
+    ['dates without the first one', '3. a\n7. b\n12. c\n', () => editor.view.dispatch(editor.view.state.tr.delete(1, 6)), '7. b\n12. c\n'],
+    ['a single date', '30) a\n5) b\n', () => editor.view.dispatch(editor.view.state.tr.delete(1, 6)), '5) b\n'],
     [
-      'all numbers but the first without the first item',
-      '3. a\n4. b\n7. c\n',
-      () => editor.view.dispatch(editor.view.state.tr.delete(1, 6)),
-      '3. b\n7. c\n',
+      'a letter in a date, and a date that is new',
+      '28. a\n5. b\n12. c\n',
+      () => (type('x', 'b'), addItem('a')),
+      '28. a\n29. new\n5. bx\n12. c\n',
     ],
+    [
+      'dates within an item that follow its text',
+      '- x\n  1. a\n  7. b\n',
+      () => editor.view.dispatch(editor.view.state.tr.delete(6, 11)),
+      '- x\n\n  7. b\n',
+    ],
+    ['dates within an item', '- x\n\n  3. a\n  7. b\n', () => editor.view.dispatch(editor.view.state.tr.delete(6, 11)), '- x\n\n  7. b\n'],
+    [
+      'numbers without the first item if they count up',
+      '3. a\n4. b\n',
+      () => editor.view.dispatch(editor.view.state.tr.delete(1, 6)),
+      '3. b\n',
+    ],
+    ['a new item where all have the same number', '1. a\n1. b\n', () => addItem('a'), '1. a\n1. new\n1. b\n'],
     ['words behind the words of an empty box', '-\n\n[x] a\n', () => type('b', '[x] a'), '-\n\n[x] ab\n'],
     ['a word that is the name of its link', 'a [site] [b]\n\n[site]: x\n', () => type('s', 'site'), 'a [sites][site] [b]\n\n[site]: x\n'],
     [
@@ -237,6 +259,15 @@ describe('saving', () => {
     edit()
     expect(file.saved()).toBe(saved)
   })
+})
+
+it('saves words beside an empty item of an inner list after it was saved without that item', () => {
+  const { disk, saved, sync } = open('- x\n  - a\n  - b\n')
+  editor.view.dispatch(editor.view.state.tr.split(placeOf('a'), 2))
+  type('!', 'x')
+  const once = saved()
+  type('!', 'b')
+  expect(saved(sync.diskAfterSave(disk, once, '2'))).toBe('- x!\n  - a\n  - b!\n')
 })
 
 it('renumbers an item that was dragged out of its list and back, with a save in between', () => {

@@ -4,7 +4,7 @@ import { commonmark } from '@milkdown/kit/preset/commonmark'
 import { gfm } from '@milkdown/kit/preset/gfm'
 import type { Node } from '@milkdown/kit/prose/model'
 import { EditorState, type Transaction } from '@milkdown/kit/prose/state'
-import { tightItems } from '../blocks/task-items.ts'
+import { itemSyntax } from '../blocks/list-items.ts'
 import { readTildes, textSyntax } from './text-syntax.ts'
 import { syncEditorOf } from './sync-editor.ts'
 
@@ -28,7 +28,7 @@ export async function headlessEditor(extra: MilkdownPlugin[] = []) {
     editorState,
     ...commonmark,
     ...gfm,
-    ...tightItems,
+    ...itemSyntax,
     ...extra,
     ...textSyntax,
   ]

@@ -2,8 +2,10 @@ import type { Node } from '@milkdown/kit/prose/model'
 import type { ListItem, Root, RootContent } from 'mdast'
 import { keyOf } from './block-keys.ts'
 import type { Span } from './disk-state.ts'
+import { hasOwnNumbers, needsRoom, numbersIn } from './item-numbers.ts'
 import { lcsMatch, pairUnmatched } from './lcs.ts'
 import { lineStart } from './source-groups.ts'
+import { hasRoom } from './parts.ts'
 import type { SyncEditor } from './sync-editor.ts'
 
 // An edited list is written over its source item by item. Items that contain lists are written block by block. What didn't change keeps its
@@ -108,7 +110,7 @@ type ListStyle = ReturnType<typeof styleOf>
 function styleOf(block: Node, { spans, text }: ListSource) {
   const [mark, room] = /^(?:[-+*]|\d+[.)])( {1,4}(?! )|\t)?/.exec(text.slice(spans[0].start)) ?? ['', '']
   const numbers = spans.map((span) => Number(MARKER.exec(text.slice(span.start))?.[1] ?? Number.NaN))
-  const isCounting = numbers.every((number, i) => number === numbers[0] + i)
+  const countsUp = numbers.every((number, i) => number === numbers[0] + i)
   return {
     /** The text between two items. */
     gap: spans.length > 1 ? text.slice(spans[0].end, lineStart(text, spans[1].start)) : block.attrs.spread ? '\n\n' : '\n',
@@ -118,8 +120,10 @@ function styleOf(block: Node, { spans, text }: ListSource) {
     /** The white space between a marker and its text. */
     room: room || ' ',
     /** The first number, if the numbers count up. Otherwise only the first item's number matters. */
-    countsFrom: isCounting ? numbers[0] : undefined,
+    countsFrom: countsUp ? numbers[0] : undefined,
     order: block.attrs.order as number | undefined,
+    /** The numbers of the items if each has its own. */
+    own: hasOwnNumbers(block) ? numbersIn(block) : undefined,
   }
 }
 
@@ -132,9 +136,9 @@ function inStyle(written: string, { indent, room, sign }: ListStyle): string {
   return own.replace(/^(?=.)/gm, indent)
 }
 
-/** Continues the numbering of a list that counts up. */
-function numbered(item: string, i: number, { countsFrom, order }: ListStyle): string {
-  const number = countsFrom !== undefined ? countsFrom + i : i ? undefined : order
+/** Writes an item's own number, or continues the numbering of a list that counts up. */
+function numbered(item: string, i: number, { countsFrom, order, own }: ListStyle): string {
+  const number = own ? own[i] : countsFrom !== undefined ? countsFrom + i : i ? undefined : order
   return number === undefined ? item : item.replace(/^(\s*)\d+/, (_, space: string) => `${space}${number}`)
 }
 
@@ -179,10 +183,17 @@ function itemOver(item: Node, old: Node, source: ItemSource | undefined, writing
   let last = -1
   for (const { from, isKept, node } of now) {
     const was = known[from]
-    result += was && from === last + 1 ? was.gap : isList(node) && !item.attrs.spread ? '\n' : '\n\n'
+    const gap = was && from === last + 1 ? was.gap : isList(node) && !item.attrs.spread ? '\n' : '\n\n'
+    result += node.type.name === 'ordered_list' && needsRoom(numbersIn(node)[0]) && !hasRoom(gap) ? '\n\n' : gap
     last = from
     if (isKept) result += was.text
-    else if (was && isList(node) && node.type === was.node.type && was.tree.type === 'list') {
+    else if (
+      was &&
+      isList(node) &&
+      node.type === was.node.type &&
+      was.tree.type === 'list' &&
+      was.tree.children.length === was.node.childCount
+    ) {
       const { children } = was.tree
       const spans = children.map((child) => ({ start: startOf(child), end: endOf(child) }))
       result += listOver(node, was.node, { text, spans, itemAt: (index) => ({ text, item: children[index] }) }, writing)

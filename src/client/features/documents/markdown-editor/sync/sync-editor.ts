@@ -11,6 +11,7 @@ import remarkGfm from 'remark-gfm'
 import remarkStringify, { type Options } from 'remark-stringify'
 import { bareAddresses } from './bare-addresses.ts'
 import { withFormulas } from './formulas-in-text.ts'
+import { needsRoom, writeItem } from './item-numbers.ts'
 import { readInPieces } from './read-in-pieces.ts'
 
 /** The live view, as far as the sync reads and changes it. */
@@ -44,7 +45,12 @@ const WRITING: Options = {
   bulletOther: '*',
   rule: '-',
   listItemIndent: 'one',
+  join: [
+    ({ type }, right) =>
+      type === 'paragraph' && right.type === 'list' && right.ordered && needsRoom(right.children[0]?.number ?? right.start) ? 1 : undefined,
+  ],
   handlers: {
+    listItem: writeItem,
     text({ value }: { value: string }, _parent, state, info) {
       // There are blanks around the text of a table's cell.
       const [before, after] = [info.before, info.after].map((sign) => (sign === '|' ? ' ' : sign))

@@ -12,6 +12,7 @@ import { duplicate, moveBlocks, remove, targetAround, blockTargetAt, turnInto, t
 import { followEditor } from '../follow-editor.ts'
 import { fadeOnLanding, scaleOf } from '../placement.ts'
 import { changeTable, tablePlace } from '../tables/change-table.ts'
+import { besideItem } from '../list-items.ts'
 import { ordered } from '../slash-menu/slash-state.ts'
 import { blockAt, blockElementAt, firstLineOf } from './block-at.ts'
 import { BlockMenu, type BlockAct } from './block-menu.tsx'
@@ -197,10 +198,7 @@ function addBelow(view: EditorView, { node, pos }: BlockTarget): void {
   const end = pos + node.nodeSize
   const isItem = node.type === list_item
   const line = paragraph.create()
-  const tr = view.state.tr.insert(
-    end,
-    isItem ? list_item.create({ ...node.attrs, checked: node.attrs.checked === null ? null : false }, line) : line,
-  )
+  const tr = view.state.tr.insert(end, isItem ? list_item.create(besideItem(node), line) : line)
   tr.setSelection(TextSelection.create(tr.doc, end + (isItem ? 2 : 1)))
   view.dispatch(ordered(tr.scrollIntoView(), { open: true }))
   view.focus()

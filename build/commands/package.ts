@@ -21,6 +21,7 @@ import { parseArgs } from 'node:util'
 import { PACKAGE_ENTRY } from '@tesselwick/desktop/launches/link-scheme.ts'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { namespacesProfile } from '@tesselwick/shared/processes/user-namespaces.ts'
 import { isVersion } from '@tesselwick/shared/version-order.ts'
 import sharp from 'sharp'
 import { stringify } from 'yaml'
@@ -49,6 +50,8 @@ const FILES = `${HOME}/${PACKAGE_FOLDER}`
  * was started from, with all the parts that it hasn't loaded yet.
  */
 const CURRENT = `${HOME}/current`
+/** Lets the app, and the programs that it starts, make a sandbox. */
+const PROFILE = `/etc/apparmor.d/${NAME}`
 /** Links the files, so a copy takes no space of its own. Copies from which nothing runs anymore are removed. */
 const INSTALL_SCRIPT = `#!/bin/sh
 set -e
@@ -62,10 +65,18 @@ mv -T "$copy/current" current
 for old in copy.*; do
   [ "$old" = "$copy" ] || ls -l /proc/[0-9]*/exe 2> /dev/null | grep -qF " ${HOME}/$old/" || rm -rf "$old"
 done
+# Some systems only let programs with such a profile make a sandbox. Older ones can't read it, and their AppArmor wouldn't start with it.
+profile='${namespacesProfile(NAME, `${HOME}/copy.*/node_modules/node-*/bin/node`)}'
+if printf '%s\\n' "$profile" | apparmor_parser -QK > /dev/null 2>&1; then
+  printf '%s\\n' "$profile" > ${PROFILE} || rm -f ${PROFILE}
+  apparmor_parser -r ${PROFILE} > /dev/null 2>&1 || :
+fi
 `
 /** Runs before and after the system removes the package's files. */
 const REMOVAL_SCRIPT = `#!/bin/sh
-[ "$1" != remove ] || rm -rf ${HOME} ${LEFT_COPIES}
+[ "$1" = remove ] || exit 0
+[ ! -e ${PROFILE} ] || apparmor_parser -R ${PROFILE} > /dev/null 2>&1 || :
+rm -rf ${HOME} ${LEFT_COPIES} ${PROFILE}
 `
 const UV_WITHIN_MS = 60_000
 const ICON_SIZES = [48, 128, 256]

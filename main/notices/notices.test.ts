@@ -187,6 +187,9 @@ test('a dismissed notice comes back with the next version if its cause remains',
   expect(listed({ sandboxOff: 'no-bubblewrap' })).toEqual([])
   expect(listed({ sandboxOff: 'no-bubblewrap', version: '2.0.1' })).toHaveLength(1)
   expect(listed({ allowsProgramsWithoutSandbox: true, sandboxOff: 'no-bubblewrap' })).toMatchObject([{ severity: 'info' }])
+  const command = { action: { settings: 'Permissions' }, body: expect.stringContaining('One command lets their sandbox start') }
+  for (const allowsProgramsWithoutSandbox of [true, false])
+    expect(listed({ allowsProgramsWithoutSandbox, sandboxOff: 'user-namespaces-closed' })).toMatchObject([command])
 })
 
 test('an update that nobody has read about is reported with the next one, which replaces a failed installation’s notice', () => {

@@ -105,14 +105,14 @@ const updateWaitsNotice = ({ at, to, what }: NonNullable<NoticesState['updateWai
 const OPEN_PERMISSIONS = { label: 'Open Settings', settings: 'Permissions' } as const
 
 function sandboxOffNotice(reason: SandboxOff, { allowsProgramsWithoutSandbox: isAllowed, launchedAt, version }: OwnNoticesFacts): Notice {
+  const hasCommand = reason === 'user-namespaces-closed'
+  const wayOut = hasCommand ? 'One command lets their sandbox start.' : isAllowed ? '' : 'You can let them run anyway.'
   return {
     id: `sandbox-off-${reason}-${isAllowed ? 'allowed' : 'refused'}-${version}`,
     kind: 'security',
     severity: isAllowed ? 'info' : 'critical',
     title: isAllowed ? 'Programs run without a sandbox' : 'Agents can’t run programs',
-    body: isAllowed
-      ? 'Nothing on this computer keeps agents’ programs inside the folders you allow.'
-      : 'Nothing on this computer keeps them inside the folders you allow. You can let them run anyway.',
+    body: `Nothing on this computer keeps ${isAllowed ? 'agents’ programs' : 'them'} inside the folders you allow. ${wayOut}`.trim(),
     publishedAt: iso(launchedAt),
     action: OPEN_PERMISSIONS,
   }

@@ -29,6 +29,7 @@ import { startProvider } from '../provider/start-provider.ts'
 
 const [account, port, older, newer] = process.argv.slice(2)
 const PLACE = '/usr/lib/tesselwick'
+const PROFILE = '/etc/apparmor.d/tesselwick'
 const START_LIMIT_MS = 90_000
 const STEP_LIMIT_MS = 180_000
 
@@ -162,7 +163,8 @@ const running = () => spawnSync('pgrep', ['-u', uid, '-f', `${PLACE}/current/dis
 await step('the package installs with what it needs', async () => {
   if (installed().startsWith('installed')) throw new Error('Tesselwick is installed here already, and stays. Remove it first.')
   run('apt-get', 'update', '-qq')
-  run('apt-get', 'install', '-y', '--no-install-recommends', older, 'libglib2.0-bin')
+  for (const wanted of [['apparmor', 'libglib2.0-bin'], [older]]) run('apt-get', 'install', '-y', '--no-install-recommends', ...wanted)
+  if (existsSync(PROFILE)) throw new Error('AppArmor would no longer start: it has a profile that this version of it can’t read')
   give(await writeOpenBrowser(home), readFileSync(path.join(home, 'browser/browser'), 'utf8'))
 })
 
@@ -259,10 +261,25 @@ await step('the app that was running meanwhile still has all its own files', asy
   if (program.startsWith(realpathSync(`${PLACE}/current`))) throw new Error('Its files are those of the newer install')
 })
 
-await step('it is removed whole', async () => {
+await step('it is removed whole, also where AppArmor has a profile that lets it make a sandbox', async () => {
   run('pkill', '-TERM', '-u', uid, '-f', `${PLACE}/current/dist/main/main.js`)
   await until('the app has ended', () => !running())
-  run('apt-get', 'purge', '-y', 'tesselwick')
+  // Stands for a newer AppArmor, which can read the profile.
+  const [asked, standIn] = [path.join(home, 'asked-parser'), path.join(home, 'parser')]
+  give(standIn, `#!/bin/sh\necho "$*" >> ${asked}\n`)
+  const parser = run('sh', '-c', 'command -v apparmor_parser').trim()
+  run('mount', '--bind', standIn, parser)
+  try {
+    run('dpkg', '-i', newer)
+    const [, pattern = ''] = / (\/\S+) flags=\(unconfined\) \{ userns, \}/.exec(readFileSync(PROFILE, 'utf8')) ?? []
+    const program = realpathSync(globSync(`${PLACE}/current/node_modules/node-*/bin/node`)[0])
+    if (!path.matchesGlob(program, pattern)) throw new Error(`The profile isn’t for ${program}, but for ${pattern}`)
+    run('apt-get', 'purge', '-y', 'tesselwick')
+  } finally {
+    run('umount', parser)
+  }
+  const told = readFileSync(asked, 'utf8')
+  if (told !== `-QK\n-r ${PROFILE}\n-R ${PROFILE}\n`) throw new Error(`AppArmor was told: ${told}`)
   const left = globSync(['/usr/**/*tesselwick*', '/etc/**/*tesselwick*', '/var/cache/tesselwick*', '/opt/*tesselwick*'])
   if (left.length) throw new Error(`These stay behind: ${left.join(', ')}`)
 })

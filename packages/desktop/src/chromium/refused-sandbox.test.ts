@@ -3,7 +3,7 @@ import { thisComputer } from './locate.ts'
 import { howToAllow } from './launch.ts'
 
 const RESTRICTED = { '/proc/sys/kernel/apparmor_restrict_unprivileged_userns': '1\n' }
-const OPEN = 'sudo sysctl -w kernel.apparmor_restrict_unprivileged_userns=0'
+const OPEN = ` ${process.execPath} flags=(unconfined) { userns, }`
 
 test.each<[string, string, Record<string, string>, string]>([
   ['Debian’s own browser', '/usr/lib/chromium/chromium', { '/etc/os-release': 'ID=debian\n' }, 'apt-get install chromium-sandbox'],

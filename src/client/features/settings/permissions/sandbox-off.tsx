@@ -30,9 +30,7 @@ const WORDS: Record<SandboxOff, { title: string; line: string }> = {
   },
 }
 
-/** Allows the sandbox until the computer restarts. */
-const howToOpen = (command: string) =>
-  `To start it, run this in a terminal, then restart Tesselwick. Repeat it after your computer restarts.\n${command}`
+const howToOpen = (command: string) => `To let it start, run this in a terminal, then restart Tesselwick.\n${command}`
 
 /** Explains why there is no sandbox for programs on this computer, with a switch that lets them run anyway. */
 export function SandboxOffSection({ openedBy, reason }: { openedBy: string | undefined; reason: SandboxOff }) {

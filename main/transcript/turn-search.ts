@@ -1,3 +1,4 @@
+import { foldText } from '@tesselwick/shared/folding.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { turnWords } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
@@ -13,12 +14,12 @@ type TurnText = { id: string; shown: string[]; folded: string[] }
 /** Cached texts of searched turns, by the turn's last message. A changed message is a new object, so its cache entry no longer applies. */
 const known = new WeakMap<SessionMessage, { messages: number; next: SessionMessage | undefined; texts: TurnText[] }>()
 
-/** Returns the turns of a session that contain some words, ignoring case, oldest first. */
+/** Returns the turns of a session that contain some words, oldest first. */
 export async function searchTurns(
   messages: readonly SessionMessage[],
   { query, sessionId, signal }: { query: string; sessionId: SessionId; signal?: AbortSignal | undefined },
 ): Promise<TurnMatches[]> {
-  const wanted = query.toLowerCase()
+  const wanted = foldText(query)
   if (!wanted) return []
   const found: TurnMatches[] = []
   const pause = createPause()
@@ -48,10 +49,9 @@ function textsOf(slice: readonly SessionMessage[], next: SessionMessage | undefi
     [...slice, ...(next ? [next] : [])].flatMap((message) => transcriptMessage(message) ?? []),
     { isRunning: false, sessionId },
   )
-  const lower = (texts: readonly string[]) => texts.map((text) => text.toLowerCase())
   const texts = turns.slice(0, next && -1).map((turn): TurnText => {
     const { folded, shown } = turnWords(turn)
-    return { id: turn.id, shown: lower(shown), folded: lower(folded) }
+    return { id: turn.id, shown: shown.map(foldText), folded: folded.map(foldText) }
   })
   known.set(last, { messages: slice.length, next, texts })
   return texts

@@ -1,5 +1,6 @@
-/** A name as searches compare it: without case and accents. */
-export const foldName = (name: string): string => name.normalize('NFD').replaceAll(/\p{M}/gu, '').toLowerCase()
+import { foldText } from '@tesselwick/shared/folding.ts'
+
+export { foldText as foldName }
 
 /** How well a name fits the words: 0 if it is what was typed, up to 3. Undefined if it doesn't hold all of the words. */
 export type NameFit = 0 | 1 | 2 | 3
@@ -13,7 +14,7 @@ type NameSearch = {
 
 /** Finds names that hold all the words, in any order. */
 export function nameSearch(words: string): NameSearch {
-  const typed = foldName(words.trim())
+  const typed = foldText(words.trim())
   const terms = typed.split(/\s+/).filter(Boolean)
   const mayHold = (folded: string) => terms.every((term) => folded.includes(term))
   return {
@@ -28,6 +29,6 @@ export function nameSearch(words: string): NameSearch {
 
 function isWordStart(folded: string, term: string): boolean {
   for (let at = folded.indexOf(term); at >= 0; at = folded.indexOf(term, at + 1))
-    if (at === 0 || /[^\p{L}\p{N}]/u.test(folded[at - 1])) return true
+    if (at === 0 || /[^\p{L}\p{M}\p{N}]/u.test(folded[at - 1])) return true
   return false
 }

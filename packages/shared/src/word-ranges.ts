@@ -1,17 +1,19 @@
-/** Converts text to lower case without shifting any letters. "İ" is the only letter that would get longer. */
-export const foldCase = (text: string): string => text.replaceAll('İ', 'i').toLowerCase()
+import { foldText, placesIn } from './folding.ts'
 
-export const wordsOf = (search: string): string[] => foldCase(search).split(/\s+/).filter(Boolean)
+/** The words of a search, folded. */
+export const wordsOf = (search: string): string[] => foldText(search).split(/\s+/).filter(Boolean)
 
 /** The positions of the searched words in a text, as flat pairs of start and end. Undefined if none of them occurs. */
 export function wordRanges(text: string, search: string): number[] | undefined {
-  const folded = foldCase(text)
+  const searched = foldText(text)
   const finds = wordsOf(search)
-    .flatMap((word) => placesOf(word, folded))
+    .flatMap((word) => placesOf(word, searched))
     .toSorted(([one], [other]) => one - other)
   if (!finds.length) return undefined
+  const { endOf, startOf } = placesIn(text)
   const ranges: number[] = []
-  for (const [start, end] of finds) {
+  for (const [from, to] of finds) {
+    const [start, end] = [startOf(from), endOf(to)]
     const last = ranges.at(-1)
     if (last !== undefined && start <= last) ranges[ranges.length - 1] = Math.max(last, end)
     else ranges.push(start, end)

@@ -1,3 +1,4 @@
+import { foldMarks, foldText, placesIn } from '@tesselwick/shared/folding.ts'
 import UFuzzy from '@leeoniya/ufuzzy'
 
 /** With more terms than this, the search is exact, since the cost of fuzzy matching grows with each term. */
@@ -26,23 +27,27 @@ type BoundedFuzzy = {
   sort(info: UFuzzy.Info, haystack: string[], needle: string): number[]
 }
 
-/** Creates a fuzzy matcher whose cost stays limited, however many and however long the search terms are. */
+/**
+ * Creates a fuzzy matcher whose cost stays limited, however many and however long the search terms are. It searches texts of
+ * `joinFuzzyFields`, or others without accents.
+ */
 export function boundedFuzzy(options?: UFuzzy.Options): BoundedFuzzy {
   // The library's patterns for all scripts take long to compile, so this waits until the first search.
   let made: UFuzzy | undefined
   const matcher = () => (made ??= new UFuzzy({ ...EVERY_SCRIPT, ...options }))
-  const parted = (needle: string) => {
+  const parted = (typed: string) => {
+    const needle = foldMarks(typed)
     const terms = matcher().split(needle)
     const isLoose = (term: string, index: number) => index < MOST_FUZZY_TERMS && term.length <= LONGEST_FUZZY_TERM
     if (terms.every(isLoose)) return { head: needle, rest: [] }
     const head = terms.slice(0, MOST_FUZZY_TERMS).map((term) => term.slice(0, LONGEST_FUZZY_TERM))
-    return { head: head.join(' '), rest: terms.filter((term, index) => !isLoose(term, index)).map((term) => term.toLowerCase()) }
+    return { head: head.join(' '), rest: terms.filter((term, index) => !isLoose(term, index)).map(foldText) }
   }
   return {
     filter(haystack, needle) {
       const { head, rest } = parted(needle)
       const found = matcher().filter(haystack, head)
-      return found && (rest.length ? found.filter((place) => rest.every((term) => haystack[place].toLowerCase().includes(term))) : found)
+      return found && (rest.length ? found.filter((place) => rest.every((term) => foldText(haystack[place]).includes(term))) : found)
     },
     info: (places, haystack, needle) => matcher().info(places, haystack, parted(needle).head),
     sort: (info, haystack, needle) => matcher().sort(info, haystack, parted(needle).head),
@@ -57,15 +62,19 @@ export function fuzzyPlaces(matcher: BoundedFuzzy, texts: string[], needle: stri
   return matcher.sort(info, texts, needle).map((order) => ({ place: info.idx[order], ranges: info.ranges[order] }))
 }
 
-/** Joins several fields into one text to search. Also returns how to split the matched ranges by field again. */
+/** Joins several fields into one text to search, without accents. Also returns how to split the matched ranges by field again. */
 export function joinFuzzyFields(fields: readonly string[]) {
-  const haystack = fields.join(SEPARATOR)
+  const folded = fields.map(foldMarks)
+  const haystack = folded.join(SEPARATOR)
   const splitRanges = (ranges: readonly number[] | null | undefined): (number[] | undefined)[] => {
     let start = 0
-    return fields.map((field) => {
-      const own = rangesWithin(ranges, start, field.length)
-      start += field.length + 1
-      return own?.length ? own : undefined
+    return fields.map((field, index) => {
+      const { length } = folded[index]
+      const own = rangesWithin(ranges, start, length)
+      start += length + 1
+      if (!own?.length) return undefined
+      const { endOf, startOf } = placesIn(field)
+      return own.map((place, at) => (at % 2 ? endOf(place) : startOf(place)))
     })
   }
   return { haystack, splitRanges }

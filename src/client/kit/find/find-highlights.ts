@@ -1,3 +1,4 @@
+import { foldText, placesIn, type Places } from '@tesselwick/shared/folding.ts'
 import { useEffect, useMemo, useRef, useState } from 'react'
 
 /** Elements that render as blocks. A match never extends from one into the next. */
@@ -11,11 +12,11 @@ export const MATCH_COLOR = 'rgb(234 179 8 / 0.3)'
 export const ACTIVE_MATCH_COLOR = 'rgb(234 179 8 / 0.65)'
 
 /**
- * Returns every match in a container's visible text, ignoring case. A match may span several elements. The ranges are static: live ones
+ * Returns every match in a container's visible text. A match may span several elements. The ranges are static: live ones
  * would make each change of the page cost as much as there are matches.
  */
 export function findRanges(container: Element, query: string): StaticRange[] {
-  const nodes: { node: Text; start: number; lower: ReturnType<typeof lowered> }[] = []
+  const nodes: { node: Text; start: number; places?: Places }[] = []
   let searched = ''
   let block: Element | undefined
   const walker = document.createTreeWalker(container, NodeFilter.SHOW_TEXT)
@@ -24,17 +25,18 @@ export function findRanges(container: Element, query: string): StaticRange[] {
     const own = blockOf(node, container)
     if (block && own !== block) searched += '\n'
     block = own
-    const lower = lowered(node.data)
-    nodes.push({ node, start: searched.length, lower })
-    searched += lower.text
+    nodes.push({ node, start: searched.length })
+    searched += foldText(node.data)
   }
-  const wanted = query.normalize().toLowerCase()
+  const wanted = foldText(query)
   const ranges: StaticRange[] = []
   for (let at = wanted ? searched.indexOf(wanted) : -1; at >= 0; at = searched.indexOf(wanted, at + wanted.length)) {
     const [first, last] = [placeOf(at), placeOf(at + wanted.length - 1)]
     if (!first || !last) continue
-    const startOffset = first.lower.offsetOf(at - first.start)
-    const endOffset = last.lower.offsetOf(at + wanted.length - last.start)
+    first.places ??= placesIn(first.node.data)
+    last.places ??= placesIn(last.node.data)
+    const startOffset = first.places.startOf(at - first.start)
+    const endOffset = last.places.endOf(at + wanted.length - last.start)
     ranges.push(new StaticRange({ startContainer: first.node, startOffset, endContainer: last.node, endOffset }))
   }
   return ranges
@@ -72,30 +74,6 @@ function blockOf(node: Text, container: Element): Element {
   while (element && element !== container && !BLOCK_TAGS.has(element.localName)) element = element.parentElement
   return element ?? container
 }
-
-/**
- * Returns a text in lower case, with a function that maps its positions to those in the original. A few letters, such as "İ", become
- * longer. Others become shorter, because texts from Macs and PDF files often store accents apart from their letters.
- */
-function lowered(text: string): { text: string; offsetOf: (place: number) => number } {
-  const composed = text.normalize()
-  const lower = composed.toLowerCase()
-  if (composed.length === text.length && lower.length === text.length)
-    return { text: lower, offsetOf: (place) => Math.min(Math.max(place, 0), text.length) }
-  const offsets: number[] = []
-  let joined = ''
-  let offset = 0
-  for (const [character] of text.matchAll(LETTERS)) {
-    const small = character.normalize().toLowerCase()
-    for (let index = 0; index < small.length; index++) offsets.push(offset)
-    joined += small
-    offset += character.length
-  }
-  return { text: joined, offsetOf: (place) => offsets[place] ?? text.length }
-}
-
-/** Letters with their accents. Korean syllables may also be stored in parts. */
-const LETTERS = /[\u1100-\u115F][\u1160-\u11A7][\u11A8-\u11FF]?|\P{M}?\p{M}*/gu
 
 const NONE: readonly StaticRange[] = []
 /** The pause before the next search is this many times as long as the last search took. */

@@ -1,6 +1,7 @@
+import { foldText } from '@tesselwick/shared/folding.ts'
 import { createContext, useContext, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 
-/** A search for words, which are in lower case. */
+/** A search for words, which are folded. */
 export type Search = { words: string }
 
 export const NO_SEARCH: Search = { words: '' }
@@ -17,7 +18,7 @@ export function useExpandedBlock(hidden: () => string | null | undefined): [bool
   const [isExpanded, setExpanded] = useState(false)
   const isOpenedBySearch = useRef(false)
   const search = useEffectEvent(({ words }: Search) => {
-    const isFound = words !== '' && (hidden()?.toLowerCase().includes(words) ?? false)
+    const isFound = words !== '' && foldText(hidden() ?? '').includes(words)
     if (isFound === isExpanded || (isExpanded && !isOpenedBySearch.current)) return
     isOpenedBySearch.current = isFound
     setExpanded(isFound)

@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { afterEach, expect, test, vi } from 'vitest'
 import { writeChat } from '../chat-list/written-chats.fixture.ts'
 import { forgetChat, sessionOfChat } from '../chats/chat-index.ts'
@@ -52,7 +53,27 @@ test('chats are found by any words said in them, with the line that holds them',
   expect(await find('überweisung')).toEqual({ trip: CHATS.trip[0].asked })
   expect(await find('FÜ zug')).toEqual({ trip: CHATS.trip[0].asked })
   expect(await find('0%')).toEqual({ guests: '100% ginger' })
+  expect([await find('UBERweisung'), await find('u')]).toEqual([
+    { trip: CHATS.trip[0].asked },
+    { guests: 'Roast the pumpkin for the soup', trip: CHATS.trip[0].asked },
+  ])
   expect([await find('soup zeppelin'), await find('_'), await find(' ')]).toEqual([{}, {}, {}])
+})
+
+test('what an earlier build kept with its accents is found without them', async () => {
+  await openChats()
+  await find('soup')
+  stop()
+  const { trip } = CHATS
+  const database = new DatabaseSync(getWorkspaceConfig().workspaceDbFile)
+  const before = database
+    .prepare("UPDATE said SET words = ? WHERE words LIKE '%Uberweisung%'")
+    .run(`trip\n${trip[0].asked}\n${trip[0].reply}`)
+  expect(before.changes).toBe(1)
+  database.exec('DROP TABLE said_as_written; UPDATE searched_chats SET stamp = substr(stamp, 3)')
+  database.close()
+  stop = startChatSearch()
+  expect(await find('uberweisung fahrt')).toEqual({ trip: trip[0].asked })
 })
 
 test('what the app tells the agent isn’t found', async () => {

@@ -1,3 +1,4 @@
+import { foldText } from '@tesselwick/shared/folding.ts'
 import { compareNames } from '../../../../shared/name-order.ts'
 import { fuzzyMatch } from '../../../kit/find/fuzzy-match.ts'
 
@@ -10,12 +11,18 @@ const isHidden = ({ hidden, name }: Entry) => hidden === true || name.startsWith
 
 /** Returns the entries of a folder that match the beginning of a name, best first. */
 export function matchEntries<Listed extends Entry>(prefix: string, entries: readonly Listed[]): Listed[] {
-  const wanted = prefix.toLowerCase()
+  const wanted = foldText(prefix)
   const shown = prefix.startsWith('.') ? entries : entries.filter((entry) => !isHidden(entry))
   const inOrder = (found: readonly Listed[]) =>
     found.toSorted((one, other) => (one.kind === other.kind ? compareNames(one.name, other.name) : one.kind === 'folder' ? -1 : 1))
-  const at = (entry: Listed) => entry.name.toLowerCase().indexOf(wanted)
-  return [...inOrder(shown.filter((entry) => at(entry) === 0)), ...inOrder(shown.filter((entry) => at(entry) > 0))]
+  const rankOf = ({ name }: Listed) => {
+    // What can be completed comes first.
+    if (name.toLowerCase().startsWith(prefix.toLowerCase())) return 0
+    const at = foldText(name).indexOf(wanted)
+    return at < 0 ? undefined : at ? 2 : 1
+  }
+  const byRank = Map.groupBy(shown, rankOf)
+  return [0, 1, 2].flatMap((rank) => inOrder(byRank.get(rank) ?? []))
 }
 
 /** Returns an address in the form in which rows show it. */
@@ -26,14 +33,14 @@ export const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-
  * first.
  */
 export function matchPages<Visited extends Page>(typed: string, pages: readonly Visited[]): Visited[] {
-  const words = typed.trim().toLowerCase()
+  const words = foldText(typed.trim())
   if (!words) return []
   const begun: Visited[] = []
   const found: Visited[] = []
   const terms = words.split(/\s+/)
   for (const page of pages) {
-    const address = bareAddress(page.url).toLowerCase()
-    const text = `${page.title ?? ''} ${address}`.toLowerCase()
+    const address = foldText(bareAddress(page.url))
+    const text = `${foldText(page.title ?? '')} ${address}`
     if (address.startsWith(words)) begun.push(page)
     else if (terms.every((term) => text.includes(term))) found.push(page)
   }
@@ -42,11 +49,11 @@ export function matchPages<Visited extends Page>(typed: string, pages: readonly 
 
 /** Returns the items whose names match: at the start, at the start of a word, anywhere, or letter by letter. */
 export function matchNames<Item extends object>(typed: string, items: readonly Item[], nameOf: (item: Item) => string): Item[] {
-  const words = typed.trim().toLowerCase()
+  const words = foldText(typed.trim())
   if (!words) return []
   const near = new Set(fuzzyMatch(items, (item) => [nameOf(item)], words).map(({ item }) => item))
   const rankOf = (item: Item) => {
-    const name = nameOf(item).toLowerCase()
+    const name = foldText(nameOf(item))
     if (name.startsWith(words)) return 0
     if (name.split(/[\s\-_./]+/).some((word) => word.startsWith(words))) return 1
     return name.includes(words) ? 2 : near.has(item) ? 3 : 4

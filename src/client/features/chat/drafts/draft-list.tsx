@@ -18,7 +18,8 @@ import { dayHeading } from '../list/day-heading.ts'
 import { emptyLineFor, type ChatFilters } from '../list/filters.ts'
 import { focusComposerWhenDrawn } from '../../../kit/keyboard-focus/keyboard-hold.ts'
 import { Marked } from '../list/search/marked.tsx'
-import { foldCase, wordsOf } from '@tesselwick/shared/word-ranges.ts'
+import { foldText } from '@tesselwick/shared/folding.ts'
+import { wordsOf } from '@tesselwick/shared/word-ranges.ts'
 import { composeGroupsAtom } from '../../../common/tabs/compose-state.ts'
 import { RowProject } from '../projects/late-projects.ts'
 import { windowTabsAtom } from '../../../common/tabs/window-tabs/window-tabs-atom.ts'
@@ -48,7 +49,7 @@ export function DraftList({ filters: { project, search } }: { filters: ChatFilte
   const listed = drafts
     .filter((draft) => !discarded.has(draft.id) && draft.sendingTo === undefined && !isLeftEmpty(store, draft))
     .filter((draft) => project === undefined || draft.projectId === project)
-    .filter((draft) => words.every((word) => foldCase(draft.words).includes(word)))
+    .filter((draft) => words.every((word) => foldText(draft.words).includes(word)))
     .toSorted((one, other) => other.updatedAt - one.updatedAt)
   const first = listed.some(({ id }) => id === reached) ? reached : listed.at(0)?.id
 

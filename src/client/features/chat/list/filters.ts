@@ -1,7 +1,8 @@
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { atom } from 'jotai'
-import { foldCase, wordsOf } from '@tesselwick/shared/word-ranges.ts'
+import { foldText } from '@tesselwick/shared/folding.ts'
+import { wordsOf } from '@tesselwick/shared/word-ranges.ts'
 
 type ChatPlace = 'inbox' | 'drafts' | 'archived'
 type ChatTag = 'unread' | 'starred'
@@ -72,7 +73,7 @@ const texts = new WeakMap<ChatListRow, string>()
 function searchedText(chat: ChatListRow): string {
   const known = texts.get(chat)
   if (known !== undefined) return known
-  const text = foldCase([chat.title, chat.latest?.text, chat.lastReply, chat.lastAsk, chat.firstAsk].join('\n'))
+  const text = foldText([chat.title, chat.latest?.text, chat.lastReply, chat.lastAsk, chat.firstAsk].join('\n'))
   texts.set(chat, text)
   return text
 }

@@ -5,7 +5,8 @@ import { cn } from '../../../../kit/tools/cn.ts'
 import { ShimmerSweep } from '../../../../kit/ui/shimmer-sweep.tsx'
 import type { RowDensity } from '../row-density.tsx'
 import { Marked } from '../search/marked.tsx'
-import { foldCase, fromFirstFind, wordRanges, wordsOf } from '@tesselwick/shared/word-ranges.ts'
+import { foldText } from '@tesselwick/shared/folding.ts'
+import { fromFirstFind, wordRanges, wordsOf } from '@tesselwick/shared/word-ranges.ts'
 
 type DotMark = 'unread' | 'working' | 'waiting'
 export const DOTS: Readonly<Record<DotMark, { words: string; look: string }>> = {
@@ -66,7 +67,7 @@ export function RowPeek({ chat, line, search }: { chat: ChatListRow; line?: stri
   const elsewhere = useWorkElsewhere(chat.elsewhere)
   const texts = [latestLine(chat), chat.lastReply, chat.lastAsk, chat.firstAsk].flatMap((text) => text || [])
   // If the title matches the search, keep showing the chat's state.
-  const isFoundInText = !wordsOf(search).every((word) => foldCase(chat.title).includes(word))
+  const isFoundInText = !wordsOf(search).every((word) => foldText(chat.title).includes(word))
   const found = line ?? (isFoundInText ? texts.find((text) => wordRanges(text, search)) : undefined)
   if (found !== undefined) return <Marked search={search} text={fromFirstFind(found, search)} />
   if (chat.status === 'working') return <WorkingPeek chat={chat} />

@@ -1,6 +1,7 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { foldCase, wordsOf } from '@tesselwick/shared/word-ranges.ts'
+import { foldText } from '@tesselwick/shared/folding.ts'
+import { wordsOf } from '@tesselwick/shared/word-ranges.ts'
 import { useEffect, useMemo, useState } from 'react'
 import { rpcClient } from '../../../../common/base/rpc/client.ts'
 
@@ -46,6 +47,6 @@ export function useSaidChats(search: string): SaidChats {
 }
 
 export function holdsWords(line: string, search: string): boolean {
-  const folded = foldCase(line)
-  return wordsOf(search).every((word) => folded.includes(word))
+  const searched = foldText(line)
+  return wordsOf(search).every((word) => searched.includes(word))
 }

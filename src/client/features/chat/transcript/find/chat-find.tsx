@@ -3,6 +3,7 @@ import { useCallback, useEffect, useEffectEvent, useImperativeHandle, useMemo, u
 import { flushSync } from 'react-dom'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { foldText } from '@tesselwick/shared/folding.ts'
 import { findRanges, liveRange, useFindHighlights } from '../../../../kit/find/find-highlights.ts'
 import type { Search } from '../../../../kit/find/sought-words.ts'
 import { rpcClient } from '../../../../common/base/rpc/client.ts'
@@ -104,7 +105,7 @@ export function ChatFind(props: ChatFindProps) {
   const search = useEffectEvent((query: string) => {
     const height = content?.offsetHeight
     // Without words, the blocks of the last search stay as they are, so that the text doesn't move when the row opens or closes.
-    if (query) flushSync(() => onSearch({ words: query.toLowerCase() }))
+    if (query) flushSync(() => onSearch({ words: foldText(query) }))
     const hasChanged = content?.offsetHeight !== height
     hiddenOpenUntil.current = hasChanged ? performance.now() + DRAWN_WITHIN_MS : 0
     setSearched(query)

@@ -1,3 +1,4 @@
+import { foldText } from '@tesselwick/shared/folding.ts'
 import { wordsOf } from '@tesselwick/shared/word-ranges.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { useSetAtom } from 'jotai'
@@ -36,7 +37,7 @@ export function LineSeeker({ content, loadOlderThrough, onFolds, onSearch, onTur
     for (const query of queries) {
       const turn = (await rpcClient.workspace.message.search.call({ id: chat, query, sessionId }, { signal })).at(-1)
       if (!turn) continue
-      onSearch({ words: query.toLowerCase() })
+      onSearch({ words: foldText(query) })
       if (!turn.shown) onFolds(new Set([turn.id]))
       onTurns([turn.id])
       await loadOlderThrough(turn.id)

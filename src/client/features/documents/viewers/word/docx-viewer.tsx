@@ -1,6 +1,7 @@
 import { canRenderFont, setGoogleFontsEnabled } from '@eigenpal/docx-editor-core'
 import { DocxEditor, type DocxEditorRef } from '@eigenpal/docx-editor-react'
 import '@eigenpal/docx-editor-react/styles.css'
+import { foldText, placesIn } from '@tesselwick/shared/folding.ts'
 import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState, type CSSProperties } from 'react'
 import type { Node } from 'prosemirror-model'
 import { readOfficePackage } from '../../../../common/files/archive-member-edits.ts'
@@ -192,11 +193,11 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
 type DocumentMatch = { from: number; to: number }
 
 /**
- * Finds all places with these words in a document, ignoring case, even on pages that aren't drawn. Searches each paragraph as one text,
+ * Finds all places with these words in a document, even on pages that aren't drawn. Searches each paragraph as one text,
  * however many styles it has.
  */
 function findInDocument(document: Node, words: string): DocumentMatch[] {
-  const wanted = words.toLowerCase()
+  const wanted = foldText(words)
   const matches: DocumentMatch[] = []
   document.descendants((block, start) => {
     if (!block.isTextblock) return true
@@ -206,11 +207,10 @@ function findInDocument(document: Node, words: string): DocumentMatch[] {
       for (let index = 0; index < (node.text?.length ?? 0); index++) positions.push(start + 1 + offset + index)
       text += node.text ?? ''
     })
-    const searched = text.toLowerCase()
-    // A few letters get longer in lower case, which would shift the positions.
-    const held = searched.length === text.length ? searched : text
-    for (let at = held.indexOf(wanted); at >= 0; at = held.indexOf(wanted, at + wanted.length)) {
-      matches.push({ from: positions[at]!, to: positions[at + wanted.length - 1]! + 1 })
+    const searched = foldText(text)
+    const { endOf, startOf } = placesIn(text)
+    for (let at = wanted ? searched.indexOf(wanted) : -1; at >= 0; at = searched.indexOf(wanted, at + wanted.length)) {
+      matches.push({ from: positions[startOf(at)]!, to: positions[endOf(at + wanted.length) - 1]! + 1 })
     }
     return false
   })

@@ -121,6 +121,28 @@ test('the person’s next message lets the agent ask again after "Not now", also
   expect((await found())[0]).toBe('never')
 })
 
+test('a folder is asked for as it is on disk, whose name may have its accents apart, and stays closed if it is', async () => {
+  const disk = createChatDisk()
+  const [typed, there] = ['NFC', 'NFD'].map((form) => disk.at('Documents/Bücher'.normalize(form)))
+  mkdirSync(path.join(there, 'Romane'), { recursive: true })
+  const spell = (hostPath: string) => hostPath
+  const asked = async (below: string) => {
+    const { rules } = await disk.layout()
+    return folderAsk({ hostPath: typed + below, rules, shown: spell })
+  }
+  expect([await asked(''), await asked('/Romane'), await asked('/a.txt')]).toEqual(
+    [there, `${there}/Romane`, there].map((folder) => ({ allowed: false, folder })),
+  )
+  const { rules } = await disk.layout()
+  expect(ruleRefusal({ hostPath: `${typed}/a.txt`, op: 'write', rules, spell, onDisk: true })).toContain(`Ask for ${JSON.stringify(there)}`)
+  await updatePermissionSettings((settings) => withFolderLevel(settings, there, 'never'))
+  expect(await asked('/Romane')).toMatchObject({ refusal: expect.stringContaining('is closed') })
+  // What is open on disk opens nothing beside it.
+  await updatePermissionSettings((settings) => withFolderLevel(settings, there, 'allow'))
+  const opened = await disk.layout()
+  expect(ruleRefusal({ hostPath: `${typed}/a.txt`, op: 'write', rules: opened.rules, spell })).toBeDefined()
+})
+
 test('closing a folder removes what chats were given in it, and a setting for the folder itself has priority', async () => {
   const disk = createChatDisk()
   const names = ['Documents', 'Documents/Choir', 'Papers/Lease', '.password-store', '.thunderbird']

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { FOLDER_VARIABLES } from '../places/folder-variables.ts'
 import { canonicalizeThroughMissing, statsAt } from '../places/host-paths.ts'
 import { macosPrivatePlaces } from '../places/closed-to-agents.ts'
-import { askableFolder, writeBlock, type Shown } from './folder-to-ask-for.ts'
+import { askableFolder, withAccentsOnDisk, writeBlock, type Shown } from './folder-to-ask-for.ts'
 import { reachOf } from './reach.ts'
 
 // What the agent is told if the rules refuse a path, and what the person is told about it.
@@ -34,7 +34,15 @@ export function ruleRefusal({ op, rules, spell, isDirectory = false, onDisk = fa
   if (isMacosPrivate(hostPath, rules.home)) return macosPrivateNote(shown(hostPath))
   const block = op === 'write' ? writeBlock(hostPath) : undefined
   if (block) return WRITE_BLOCKS[block].note(shown(hostPath))
-  const askable = askableFolder({ hostPath, isDirectory, onDisk, rules, shown, ...(reach.rule && { rule: reach.rule }) })
+  const there = withAccentsOnDisk(hostPath)
+  const askable = askableFolder({
+    hostPath: there,
+    isDirectory: isDirectory || (there !== hostPath && statsAt(there)?.isDirectory() === true),
+    onDisk,
+    rules,
+    shown,
+    ...(reach.rule && { rule: reach.rule }),
+  })
   const hint = op === 'write' && hasOpenFileBeside(hostPath, rules) ? IN_PLACE : ''
   if ('refusal' in askable) return `${askable.refusal}${hint}`
   return asks && rules.asker
@@ -53,6 +61,8 @@ type FolderAsk = { allowed: true } | { allowed: false; folder: string } | { refu
 /** What happens if the agent asks for a folder: it is already open, a card can ask for the returned folder, or the request is refused. */
 export function folderAsk({ hostPath, rules, shown }: { hostPath: string; rules: RuleSet; shown: Shown }): FolderAsk {
   const reach = reachOf(rules, hostPath, 'write')
+  const there = withAccentsOnDisk(hostPath)
+  if (there !== hostPath && reach.level !== 'never') return folderAsk({ hostPath: there, rules, shown })
   const real = canonicalizeThroughMissing(hostPath)
   if (real !== null && real !== path.resolve(hostPath)) {
     const { level } = reachOf(rules, real, 'write')

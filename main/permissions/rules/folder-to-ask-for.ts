@@ -48,6 +48,19 @@ function folderToAskFor({ hostPath, isDirectory, isNamed, rule, rules }: Asked):
   return upTo(count)
 }
 
+/**
+ * A path with its accents as on disk, which may store them apart from their letters. Only for finding what to ask for: what the agent may do
+ * with a path as written isn't judged by another one.
+ */
+export function withAccentsOnDisk(hostPath: string): string {
+  const parent = path.dirname(hostPath)
+  if (parent === hostPath || hostPath.normalize('NFD') === hostPath.normalize('NFC') || statsAt(hostPath)) return hostPath
+  const folder = withAccentsOnDisk(parent)
+  const name = path.basename(hostPath)
+  const spelled = [name, name.normalize('NFC'), name.normalize('NFD')].map((each) => path.join(folder, each))
+  return spelled.find(statsAt) ?? spelled[0]
+}
+
 /** The folder that a card can ask for, or why there is none: in words for the agent and for the person. */
 export function askableFolder({ onDisk, shown, ...asked }: Asked & { onDisk: boolean; shown: Shown }): AskableFolder {
   const { hostPath, isDirectory, rules } = asked

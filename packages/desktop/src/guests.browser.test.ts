@@ -255,6 +255,21 @@ test('what is written in fields is found like the text around them, and stays se
   )
 })
 
+test('words are found and marked however their accents and signs are written', async () => {
+  const { guest } = await openGuest(`${site.address}/form`)
+  await valueOf(guest, `document.body.append(${JSON.stringify('Bei Müllers, O’Neill'.normalize('NFD'))})`)
+  const marked = `String(getSelection()).normalize()`
+  for (const [typed, found] of [
+    ['muller', 'Müller'],
+    ["o'neill", 'O’Neill'],
+  ]) {
+    expect(await guest.find(typed)).toEqual({ matches: 1, active: 1 })
+    await guest.stopFind({ keepsSelection: true })
+    expect(await valueOf(guest, marked)).toBe(found)
+  }
+  expect(await guest.find('muller', { isCaseSensitive: true })).toEqual({ matches: 0, active: 0 })
+})
+
 test('workers run in a page, including those started by a worker', async () => {
   const { guest } = await openGuest(`${site.address}/field`)
   const worker = (source: string) => `new Worker(URL.createObjectURL(new Blob([${JSON.stringify(source)}])))`

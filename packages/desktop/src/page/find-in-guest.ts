@@ -1,3 +1,5 @@
+import type { Folding, Places } from '@tesselwick/shared/folding.ts'
+
 export type FindInGuest = {
   /** Marks every match and returns how many there are. */
   search(text: string, isCaseSensitive: boolean): number
@@ -8,7 +10,7 @@ export type FindInGuest = {
 }
 
 /** Runs in a frame, isolated from its page's scripts. It is sent to the frame as text, so it may use nothing from outside itself. */
-export function findInGuest(): FindInGuest {
+export function findInGuest({ foldMarks, foldText, placesIn }: Folding): FindInGuest {
   const [ALL, ACTIVE] = ['tesselwick-found', 'tesselwick-found-active']
   const MOST = 10_000
   const sheet = new CSSStyleSheet()
@@ -89,14 +91,21 @@ export function findInGuest(): FindInGuest {
   return {
     search(text, isCaseSensitive) {
       found = []
-      const words = text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&').replace(/\s+/g, '\\s+')
-      const sought = new RegExp(words, isCaseSensitive ? 'gu' : 'giu')
-      search: for (const { field, pieces, text: run } of runsIn(document))
-        for (const match of run.matchAll(sought)) {
-          const [from, to] = [match.index, match.index + match[0].length]
+      const fold = isCaseSensitive ? foldMarks : foldText
+      const words = fold(text)
+        .replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&')
+        .replace(/\s+/g, '\\s+')
+      // Without a letter, such as for an accent alone, nothing is found.
+      const sought = new RegExp(words || '(?!)', 'gu')
+      search: for (const { field, pieces, text: run } of runsIn(document)) {
+        let places: Places | undefined
+        for (const { 0: match, index } of fold(run).matchAll(sought)) {
+          places ??= placesIn(run)
+          const [from, to] = [places.startOf(index), places.endOf(index + match.length)]
           found.push(field ? { field, from, to } : rangeOf(pieces, from, to))
           if (found.length === MOST) break search
         }
+      }
       clearActive()
       CSS.highlights.set(ALL, new Highlight(...found.filter((each) => each instanceof Range)))
       if (found.length && !document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet)

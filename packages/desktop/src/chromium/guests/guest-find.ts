@@ -1,3 +1,4 @@
+import { createFolding } from '@tesselwick/shared/folding.ts'
 import { findInGuest, type FindInGuest } from '../../page/find-in-guest.ts'
 import type { FoundInPage, Guest } from '../../types/guests.ts'
 import type { Session } from '../pipe.ts'
@@ -16,7 +17,7 @@ export function createFind(one: HeldGuest): Pick<Guest, 'find'> & { stop: Guest[
       Array.from(worlds.keys(), (contextId): Frame => ({ session, contextId })),
     )
   async function ask<Name extends keyof FindInGuest>({ session, contextId }: Frame, name: Name, ...given: Parameters<FindInGuest[Name]>) {
-    const expression = `(globalThis.tesselwickFind ??= (${findInGuest.toString()})()).${name}(...${JSON.stringify(given)})`
+    const expression = `(globalThis.tesselwickFind ??= (${findInGuest.toString()})((${createFolding.toString()})())).${name}(...${JSON.stringify(given)})`
     const asked = session.send('Runtime.evaluate', { expression, contextId, returnByValue: true })
     return asked.then(
       ({ result }) => result.value as unknown,

@@ -113,7 +113,7 @@ test('dates keep their numbers, a new one gets the next, and a typed number take
     const clipboardData = new DataTransfer()
     clipboardData.setData(
       'text/html',
-      '<ol><li value="1">a</li><li value="2">b</li></ol><p>or</p><ol><li value="5">c</li><li value="9">d</li></ol>',
+      '<ol><li value="1">a</li><li value="2">b</li></ol><p>or</p><ol start="3"><li>c</li><li>d</li><li value="9">e</li></ol>',
     )
     document.querySelector('.ProseMirror')!.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
   })
@@ -121,5 +121,5 @@ test('dates keep their numbers, a new one gets the next, and a typed number take
   await page.keyboard.press('End')
   await page.keyboard.press('Enter')
   await page.keyboard.type('new')
-  await expect.poll(onDisk).toBe('Start\n\n1. a\n2. new\n3. b\n\nor\n\n5. c\n9. d\n')
+  await expect.poll(onDisk).toBe('Start\n\n1. a\n2. new\n3. b\n\nor\n\n3. c\n4. d\n9. e\n')
 })

@@ -6,7 +6,7 @@ import { splitListItem } from '@milkdown/kit/prose/schema-list'
 import { Selection } from '@milkdown/kit/prose/state'
 import type { NodeView } from '@milkdown/kit/prose/view'
 import { $prose, $view } from '@milkdown/kit/utils'
-import { isCounting, itemNumbers } from '../sync/item-numbers.ts'
+import { countsUp, itemNumbers } from '../sync/item-numbers.ts'
 import { isList } from './block-kinds.ts'
 
 /**
@@ -55,9 +55,14 @@ export const itemSyntax = [itemNumbers, itemSchema].flat()
 /** Lists copied from elsewhere may tell all their numbers, also if they count. */
 function ownNumberOf(item: HTMLElement): number | null {
   if (item.dataset.number) return Number(item.dataset.number)
-  if (!item.hasAttribute('value') || !item.parentElement) return null
-  const numbers = Array.from(item.parentElement.children, (each) => (each as HTMLLIElement).value)
-  return isCounting(numbers) ? null : (item as HTMLLIElement).value
+  if (!item.hasAttribute('value')) return null
+  let next = (item.parentElement as HTMLOListElement | null)?.start ?? 1
+  const numbers = Array.from(item.parentElement?.children ?? [], (each) => {
+    const number = each.hasAttribute('value') ? (each as HTMLLIElement).value : next
+    next = number + 1
+    return number
+  })
+  return countsUp(numbers) ? null : (item as HTMLLIElement).value
 }
 
 /** What a new item has in common with one beside it: it is still to be done, and gets its own number from its place. */

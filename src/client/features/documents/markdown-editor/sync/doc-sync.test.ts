@@ -152,6 +152,28 @@ describe('saving', () => {
     ['a letter that Markdown could take for a mark', 'a b\n', () => type('_c 2*3', 'a'), 'a_c 2*3 b\n'],
     ['words that would begin a list', 'a\n\nb\n', () => change('b', '1. b'), 'a\n\n1\\. b\n'],
     ['a typed address', 'see\n', () => type(' https://a.example/b_c', 'see'), 'see https://a.example/b_c\n'],
+    [
+      'code at a word whose first letter became bold',
+      'a`bcd`\n',
+      () => editor.view.dispatch(editor.view.state.tr.addMark(2, 3, editor.view.state.schema.marks.strong.create())),
+      'a`bcd`\n',
+    ],
+    [
+      'bold Chinese words so that all programs read them',
+      '请看（注意：这里）请\n',
+      () =>
+        editor.view.dispatch(
+          editor.view.state.tr.addMark(placeOf('注', 'before'), placeOf('：'), editor.view.state.schema.marks.strong.create()),
+        ),
+      '请看（**注意**：这里）请\n',
+    ],
+    ['words beside bold Chinese ones', '**注意：**请~~删。~~看\n', () => type('您', '请'), '**注意：**请您~~删。~~看\n'],
+    [
+      'words behind a link and a Chinese sign',
+      '请看https://a.example/b。然后\n',
+      () => type('再', '。'),
+      '请看https://a.example/b。再然后\n',
+    ],
     ['white space at an end', 'a\n\nb\n', () => type(' ', 'a'), 'a\n\nb\n'],
     ['a new item', '- a\n- b\n\n1. x\n', () => editor.view.dispatch(editor.view.state.tr.split(placeOf('a'), 2)), '- a\n- b\n\n1. x\n'],
     [

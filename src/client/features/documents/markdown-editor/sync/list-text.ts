@@ -2,7 +2,7 @@ import type { Node } from '@milkdown/kit/prose/model'
 import type { ListItem, Root, RootContent } from 'mdast'
 import { keyOf } from './block-keys.ts'
 import type { Span } from './disk-state.ts'
-import { hasOwnNumbers, needsRoom, numbersIn } from './item-numbers.ts'
+import { countsUp, hasOwnNumbers, needsRoom, numbersIn } from './item-numbers.ts'
 import { lcsMatch, pairUnmatched } from './lcs.ts'
 import { lineStart } from './source-groups.ts'
 import { hasRoom } from './parts.ts'
@@ -110,7 +110,6 @@ type ListStyle = ReturnType<typeof styleOf>
 function styleOf(block: Node, { spans, text }: ListSource) {
   const [mark, room] = /^(?:[-+*]|\d+[.)])( {1,4}(?! )|\t)?/.exec(text.slice(spans[0].start)) ?? ['', '']
   const numbers = spans.map((span) => Number(MARKER.exec(text.slice(span.start))?.[1] ?? Number.NaN))
-  const countsUp = numbers.every((number, i) => number === numbers[0] + i)
   return {
     /** The text between two items. */
     gap: spans.length > 1 ? text.slice(spans[0].end, lineStart(text, spans[1].start)) : block.attrs.spread ? '\n\n' : '\n',
@@ -120,7 +119,7 @@ function styleOf(block: Node, { spans, text }: ListSource) {
     /** The white space between a marker and its text. */
     room: room || ' ',
     /** The first number, if the numbers count up. Otherwise only the first item's number matters. */
-    countsFrom: countsUp ? numbers[0] : undefined,
+    countsFrom: countsUp(numbers) ? numbers[0] : undefined,
     order: block.attrs.order as number | undefined,
     /** The numbers of the items if each has its own. */
     own: hasOwnNumbers(block) ? numbersIn(block) : undefined,

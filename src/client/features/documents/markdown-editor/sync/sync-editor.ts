@@ -11,7 +11,7 @@ import remarkGfm from 'remark-gfm'
 import remarkStringify, { type Options } from 'remark-stringify'
 import { bareAddresses } from './bare-addresses.ts'
 import { withFormulas } from './formulas-in-text.ts'
-import { needsRoom, writeItem } from './item-numbers.ts'
+import { fillNumbers, needsRoom, writeItem } from './item-numbers.ts'
 import { readInPieces } from './read-in-pieces.ts'
 
 /** The live view, as far as the sync reads and changes it. */
@@ -140,6 +140,7 @@ function withEvenRows(tree: Root): Root {
  */
 function sayable<T extends Nodes>(node: T): T {
   if (!('children' in node)) return node
+  if (node.type === 'list') fillNumbers(node)
   const given = node.children as RootContent[]
   const last = node.type === 'blockquote' ? given.findLastIndex((child) => !isLineBreakTag(child)) : -1
   const children = given.flatMap((child, i): RootContent[] => {
@@ -228,13 +229,17 @@ const canMark = ({ type }: RootContent, isAtWord: boolean) =>
 const markerOf = (node: RootContent) => (node as { marker?: string }).marker ?? '*'
 const wordsOf = (node: RootContent | undefined) => (node?.type === 'text' ? node.value : '')
 
-/** White space at the ends of lines has no meaning, and would be written as a character reference. */
+/**
+ * White space at the ends of lines has no meaning, and would be written as a character reference. Two pieces of code next to each other would
+ * be read as one with the marks between them.
+ */
 function withoutEndSpace(words: readonly RootContent[]): RootContent[] {
   const merged: RootContent[] = []
   for (const word of words) {
     const last = merged.at(-1)
-    if (word.type === 'text' && last?.type === 'text') last.value += word.value
-    else merged.push(word.type === 'text' ? { ...word } : word)
+    const isPlain = word.type === 'text' || word.type === 'inlineCode'
+    if (isPlain && last?.type === word.type) last.value += word.value
+    else merged.push(isPlain ? { ...word } : word)
   }
   const isEnd = (word: RootContent | undefined) => !word || word.type === 'break'
   return merged.filter((word, i) => {

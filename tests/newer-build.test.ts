@@ -13,7 +13,7 @@ const SOURCES = ['bridge', 'build', 'main', 'packages', 'page-editor', 'src']
 function copyProject(): string {
   const folder = mkdtempSync(path.join(tmpdir(), 'project-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
-  const isCopied = (file: string) => !/\.map$|[\\/]dist[\\/](?:\.compiled|package|installation|uv)$|\.deb$/.test(file)
+  const isCopied = (file: string) => !/\.(?:deb|map)$|[\\/]dist[\\/](?:\.apps|\.compiled|\.turn.*|installation|package|uv)$/.test(file)
   for (const name of [...SOURCES, 'dist'])
     cpSync(path.join(ROOT, name), path.join(folder, name), { recursive: true, filter: isCopied, preserveTimestamps: true })
   for (const entry of readdirSync(ROOT, { withFileTypes: true }))

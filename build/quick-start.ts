@@ -1,3 +1,4 @@
+import { codes, constants, types } from 'micromark-util-symbol'
 import type { Plugin } from 'vite'
 import { lateParts } from './late-parts.ts'
 
@@ -31,6 +32,7 @@ const LATE_ICONS = { name: 'late-icons', test: /node_modules[\\/]lucide-react[\\
 const REACT_DOM = /react-dom-client\.production\.js$/
 const EDITOR_MODEL = /prosemirror-model[\\/]dist[\\/]index\.js$/
 const COPIES = /@ungap[\\/]structured-clone[\\/]esm[\\/]index\.js$/
+const NAMED_SIGNS = /micromark-extension-cjk-friendly[a-z-]*[\\/]dist[\\/]/
 const SCHEMAS = /zod[\\/]v4[\\/]classic[\\/]schemas\.js$/
 
 /** Arranges the window's files and its page so that the frame is drawn soon, and the interface soon after it. */
@@ -63,10 +65,11 @@ export const quickStart: Plugin = {
     },
   },
   transform: {
-    filter: { id: [REACT_DOM, EDITOR_MODEL, COPIES, SCHEMAS] },
+    filter: { id: [REACT_DOM, EDITOR_MODEL, COPIES, NAMED_SIGNS, SCHEMAS] },
     handler(code, id) {
       // The browser can copy values by itself.
       if (COPIES.test(id)) return { code: 'export default structuredClone', map: null }
+      if (NAMED_SIGNS.test(id)) return { code: withoutNames(code), map: null }
       return { code: SCHEMAS.test(id) ? withoutJsonSchemas(code) : withoutStacks(code, id), map: null }
     },
   },
@@ -97,6 +100,11 @@ const withoutStacks = (code: string, id: string) =>
     ? `const { stackTraceLimit } = Error; Error.stackTraceLimit = 0; ${code}\nError.stackTraceLimit = stackTraceLimit`
     : // It only needs the stack's format, to recognise the engine.
       code.replace('new Error("/")', '{ stack: "Error\\n at /" }')
+
+/** This library names the signs that it reads. The table of all names is larger than the library. */
+const withoutNames = (code: string) =>
+  code.replace(/\b(codes|constants|types)\.(\w+)/g, (_, table: string, name: string) => JSON.stringify(NAMES[table][name]))
+const NAMES: Record<string, Record<string, unknown>> = { codes, constants, types }
 
 /** Every schema carries code that describes it to a model as JSON. Windows only validate with schemas. */
 const withoutJsonSchemas = (code: string) =>

@@ -18,6 +18,7 @@ import { changedLines } from '../model-tools/edit-file/diff.ts'
 import { WAS_GONE } from '../model-tools/write-file.ts'
 import { linesOfPerson, linesOfSession, type Replaced, savedByOthersAt, statsOf, wroteFile } from '../seen-files.ts'
 import { knowsFile, lastSent, type OfCall } from '../sent-files.ts'
+import { mergeCells } from './merge-cells.ts'
 import { isTheWork } from './touches/the-work.ts'
 
 // A command can overwrite what others have saved in a text while it ran, or since the session last read that.
@@ -122,8 +123,9 @@ async function settle(left: Left): Promise<Settled | false> {
   if (isUnread && isOwnText(text, command)) return putBack(left)
   const [first, ...more] = saves
   if (first && !(await isCheckedOut(file).catch(() => false))) {
-    const base = baseOfWriter(text, [first, ...more])
-    const merged = base === before ? text : mergeLines({ base, ours: text, theirs: before })
+    const table = /\.(?:csv|tsv)$/i.test(file) ? { file } : undefined
+    const texts = { base: baseOfWriter(text, [first, ...more], table), ours: text, theirs: before }
+    const merged = texts.base === before ? text : ((table && mergeCells({ ...texts, ...table })) ?? mergeLines(texts))
     if (merged === undefined) return putBack(left)
     if (merged !== text) return merge(left, merged)
   }

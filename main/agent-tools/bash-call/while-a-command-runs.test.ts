@@ -106,3 +106,25 @@ test.each(SEEDS)('whatever others write and take out while a command corrects th
     isTold: true,
   })
 })
+
+const FILLS_IN = `python3 - <<'END'
+import csv, os, time
+rows = list(csv.reader(open('clubs.csv')))
+open('read', 'w').close()
+while not os.path.exists('write'): time.sleep(0.005)
+for row, value in zip(rows, ['State', 'done', 'asked', 'done']): row[1] = value
+csv.writer(open('clubs.csv', 'w'), lineterminator='\\n').writerows(rows)
+END`
+
+test('a note in a table stays beside the column that a command fills in meanwhile', async () => {
+  const clubs = 'Club,State,Note\nAjax,,\nBravo,,\nCelta,,\n'
+  writer.write('clubs.csv', clubs)
+  const turn = writer.turn(writer.bash(FILLS_IN))
+  await vi.waitFor(() => writer.read('read'), { interval: 5, timeout: 40_000 })
+  // The command writes the same word into other cells.
+  writer.save('clubs.csv', clubs.replace('Bravo,,', 'Bravo,,done'))
+  writer.write('write', '')
+  const [told] = await turn
+  expect(writer.read('clubs.csv')).toBe('Club,State,Note\nAjax,done,\nBravo,asked,done\nCelta,done,\n')
+  expect(told).toContain('Bravo,asked,done')
+})

@@ -218,7 +218,7 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
   /** Finds the saved edits that the other writer hadn't read. */
   function unreadEdits(theirs: ParsedCsv, recent: readonly Saved[]): { base: ParsedCsv; edits: TableEdit[] } {
     const [first, ...more] = recent.map(({ before }, index) => ({ had: before.text, has: (recent[index + 1]?.before ?? disk.doc).text }))
-    const base = first && baseOfWriter(theirs.text, [first, ...more])
+    const base = first && baseOfWriter(theirs.text, [first, ...more], { file: options.hostPath })
     const from = recent.findIndex(({ before }) => before.text === base)
     return from < 0 || base === disk.doc.text
       ? { base: disk.doc, edits: [] }

@@ -90,6 +90,8 @@ async function saveNow(turn: TurnChanges, reply: OnReply): Promise<void> {
   await keepOfServers(turn, reply)
 }
 
+/** An editor may only now learn of a program's last write, and ask whose it was (`writing-since.ts`). */
+const ASKED_WITHIN_MS = 5000
 /** A program may need this long before others can connect to it. */
 const SERVES_AFTER_MS = 15_000
 
@@ -100,6 +102,7 @@ async function forgetOnceEnded(turn: TurnChanges): Promise<void> {
   await Promise.all(commandsOf(turn).map(({ handle }) => handle.completion))
   await programsEnded(turn.journal)
   await saveNews(turn)
+  await pause(ASKED_WITHIN_MS, undefined, { ref: false })
   await forgetChangesOf(turn)
 }
 

@@ -1,4 +1,5 @@
 import { lstatSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { setTimeout as pause } from 'node:timers/promises'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -7,6 +8,7 @@ import { callTool } from '../../agent-tools/model-tools/call-tool.fixture.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { journalLength, journalOf, noteChange } from '../../shell/changes/journal.ts'
 import { statsOf } from '../../shell/changes/originals.ts'
+import { writingSince } from '../../shell/changes/writing-since.ts'
 import { fileVersionsOfTurns } from '../of-turns.ts'
 import { saveCutOffTurns } from '../save-changes.ts'
 import { fileVersionHistory } from '../version-history.ts'
@@ -130,6 +132,22 @@ test('what a program changes after its reply is offered once it has ended, and a
   await reply.undo()
   expect(jpgs()).toEqual(before)
   expect((await reply.offer())?.isUndone).toBe(true)
+})
+
+test('what the person saves while a program goes on after its reply may be news to that program, also when it has ended', async () => {
+  put('list.csv')
+  programs.yieldMs = 1000
+  const began = Date.now()
+  await programs.turn(`bash -c 'read -r before < list.csv; ${waitFor('go')}; echo "$before, done" > list.csv'`)
+  const saved = Date.now()
+  expect(await writingSince(at('list.csv'))).toBeUndefined()
+  put('go')
+  await vi.waitFor(() => expect(read('list.csv')).toContain('done'), 20_000)
+  // The program has ended, and its changes are being saved.
+  await pause(1000)
+  const since = await writingSince(at('list.csv'))
+  expect(since).toBeGreaterThanOrEqual(began)
+  expect(since).toBeLessThan(saved)
 })
 
 test('looking at the chat while a program’s last changes are put away takes none of them from Undo', async () => {

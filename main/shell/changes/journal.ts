@@ -89,11 +89,13 @@ const journalsDir = () => path.join(changesDir(), 'journals')
 export const fileOf = (journal: string): string => path.join(journalsDir(), `${journal}.jsonl`)
 
 const running = new Map<SessionId, string>()
+const open = new Set<string>()
 
 /** Begins the journal of a session's next turn, and returns its name. */
 export function beginJournal({ sessionId }: OfSession): string {
   const journal = `${sessionId}-${Date.now().toString(36)}`
   running.set(sessionId, journal)
+  open.add(journal)
   return journal
 }
 /** When a journal's turn began, in milliseconds. */
@@ -104,6 +106,8 @@ export const endJournal = (sessionId: SessionId): void => void running.delete(se
 export const journalOf = (sessionId: SessionId): string | undefined => running.get(sessionId)
 /** Those of all running turns. */
 export const runningJournals = (): string[] => Array.from(running.values())
+/** Also those of ended turns whose programs go on, or have only just ended. */
+export const openJournals = (): string[] => Array.from(open)
 
 /** Adds what the app itself changes for a call, right before it does. Throws if the disk takes nothing. */
 export function noteChange(journal: string, call: string, what: What): void {
@@ -148,7 +152,10 @@ export function parseChange(line: string): Change | undefined {
 }
 
 /** What was noted goes, while the originals stay. */
-export const forgetJournal = (journal: string): Promise<void> => rm(fileOf(journal), { force: true })
+export function forgetJournal(journal: string): Promise<void> {
+  open.delete(journal)
+  return rm(fileOf(journal), { force: true })
+}
 
 /** Also removes the originals, when nobody can need them any more. */
 export async function forgetChanges(journal: string): Promise<void> {

@@ -139,8 +139,8 @@ async function typeKeys(text: string) {
 }
 
 const key = (name: string) => guest.pressKey(name)
-/** Presses a button in the editor's bar, which the page can't access. */
-async function press(label: string) {
+/** Finds a button in the editor's bar, which the page can't access. */
+async function placeOf(label: string) {
   const { nodes } = (await guest.command('Accessibility.getFullAXTree')) as {
     nodes: { backendDOMNodeId: number; name?: { value: string }; role?: { value: string } }[]
   }
@@ -148,7 +148,11 @@ async function press(label: string) {
   if (!found) throw new Error(`No ${label} among ${nodes.map(({ name }) => name?.value).join()}`)
   const { model } = (await guest.command('DOM.getBoxModel', { backendNodeId: found.backendDOMNodeId })) as { model: { content: number[] } }
   const [x, y, , , right, bottom] = model.content
-  await guest.click({ x: (x + right) / 2, y: (y + bottom) / 2 })
+  return { left: (x + right) / 2, top: (y + bottom) / 2 }
+}
+async function press(label: string) {
+  const { left: x, top: y } = await placeOf(label)
+  await guest.click({ x, y })
 }
 
 test('editing one word changes nothing else, and the page looks the same', async () => {
@@ -416,4 +420,33 @@ test.each([
     expect(await valueOf(`document.querySelector('p:last-of-type').innerText`)).toContain(words.join(''))
     expect(await page.end()).toBe(`${gives.replace('W', words.join(''))}\n`)
   }
+})
+
+test('the bar covers no line of what is written, whether there is room beside it or not', async () => {
+  const columns =
+    '<style>body { margin: 0 } section { display: grid; grid-template-columns: 1fr 1fr } #narrow { width: 200px; height: 40px }</style>'
+  const low = '<p id="last" style="position: absolute; bottom: 0; width: 100%; margin: 0">Last line</p>'
+  const page = await openForEditing(
+    'bar.html',
+    `${columns}<p id="narrow">Narrow</p><p>Before</p><p id="wide">Wide</p><section><p id="one">One</p><p>Other column</p></section>${low}\n`,
+  )
+  const found: unknown[] = []
+  for (const id of ['narrow', 'wide', 'one', 'last']) {
+    await clickOn(`#${id}`)
+    const { left, top } = await placeOf('Remove')
+    const covers = await valueOf(`Array.from(document.querySelectorAll('p'), (line) => {
+      const range = new Range()
+      range.selectNodeContents(line)
+      const words = range.getBoundingClientRect()
+      return words.left < ${left} && words.right > ${left} && words.top < ${top} && words.bottom > ${top} && line.textContent
+    }).filter(Boolean).join()`)
+    found.push([id, left < 450 ? 'beside' : 'at the edge', top < 250 ? 'high' : 'low', covers])
+  }
+  expect(found).toEqual([
+    ['narrow', 'beside', 'high', ''],
+    ['wide', 'at the edge', 'low', ''],
+    ['one', 'at the edge', 'low', ''],
+    ['last', 'at the edge', 'high', ''],
+  ])
+  await page.end()
 })

@@ -123,23 +123,30 @@ export function createEditorBar(page: Document, services: BarServices) {
     input.addEventListener('change', () => commitField?.())
     return make('label', {}, new Text(label), input)
   }
-  /** Keeps the bar next to its part as the page scrolls. */
+  /** Whether the bar covers only what is behind its part, and neither another column nor a line that continues there. */
+  function isFree({ left, top }: { left: number; top: number }, { height, width }: DOMRect): boolean {
+    if (left + width + GAP > host.clientWidth) return false
+    return [0, 0.25, 0.5, 0.75, 1].every((x) =>
+      [0, 0.5, 1].every((y) =>
+        page.elementsFromPoint(left + width * x, top + height * y).every((element) => element === host || element.contains(picked ?? null)),
+      ),
+    )
+  }
+  /** Keeps the bar beside its part as the page scrolls. Above or below, people would press its buttons instead of the lines there. */
   function follow(): void {
     around(pick, picked)
     const place = picked?.isConnected ? picked.getBoundingClientRect() : undefined
     bar.hidden = !hasContent || !place || place.bottom < 0 || place.top > innerHeight
     if (!place || bar.hidden) return
-    // Align the bar to the right, where it covers the least text.
     const size = bar.getBoundingClientRect()
-    const isBeside = picked instanceof HTMLImageElement && place.right + size.width + 2 * GAP <= innerWidth
-    const above = place.top - size.height - GAP
-    const top = above >= GAP ? above : Math.min(place.bottom + GAP, innerHeight - size.height - GAP)
-    if (isBeside) Object.assign(bar.style, { left: `${place.right + GAP}px`, top: `${Math.max(GAP, place.top)}px` })
-    else
-      Object.assign(bar.style, {
-        left: `${Math.max(GAP, Math.min(place.right, innerWidth - GAP) - size.width)}px`,
-        top: `${Math.max(GAP, top)}px`,
-      })
+    const lowest = host.clientHeight - size.height - GAP
+    const beside = { left: place.right + GAP, top: Math.max(GAP, Math.min(place.top, lowest)) }
+    // Of a part that fills the window, the line with the caret stays in sight.
+    const isTall = place.top < size.height + 2 * GAP
+    const written = (isTall && getSelection()?.rangeCount && getSelection()?.getRangeAt(0).getClientRects()[0]) || place
+    const atEdge = { left: host.clientWidth - size.width - GAP, top: written.bottom + GAP > lowest ? GAP : lowest }
+    const { left, top } = isFree(beside, size) ? beside : atEdge
+    Object.assign(bar.style, { left: `${left}px`, top: `${top}px` })
   }
 
   return {

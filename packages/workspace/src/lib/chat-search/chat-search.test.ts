@@ -65,7 +65,7 @@ test('what an earlier build kept with its accents is found without them', async 
   await find('soup')
   stop()
   const { trip } = CHATS
-  const database = new DatabaseSync(getWorkspaceConfig().workspaceDbFile)
+  const database = new DatabaseSync(path.join(getWorkspaceConfig().rootDir, 'workspace.db'))
   const before = database
     .prepare("UPDATE said SET words = ? WHERE words LIKE '%Uberweisung%'")
     .run(`trip\n${trip[0].asked}\n${trip[0].reply}`)

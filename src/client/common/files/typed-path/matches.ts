@@ -22,7 +22,7 @@ export function matchEntries<Listed extends Entry>(prefix: string, entries: read
     return at < 0 ? undefined : at ? 2 : 1
   }
   const byRank = Map.groupBy(shown, rankOf)
-  return [0, 1, 2].flatMap((rank) => inOrder(byRank.get(rank) ?? []))
+  return ([0, 1, 2] as const).flatMap((rank) => inOrder(byRank.get(rank) ?? []))
 }
 
 /** Returns an address in the form in which rows show it. */

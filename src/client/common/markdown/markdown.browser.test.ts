@@ -167,6 +167,14 @@ test('content that is too wide breaks or scrolls by itself, while it arrives and
   expect(await isTooWide()).toBe(false)
 })
 
+test('the items of lists show the numbers of their source, and tasks their boxes', async () => {
+  const page = await openScene(import.meta.url, 'Growing')
+  const html = '<ol start="4"><li>a</li><li value="9">b</li><li>c</li></ol>'
+  await write(page, `28. April\n5. Mai\n\n***\n\n1. [x] a\n1. b\n\n${html}`, false)
+  const marks = await page.locator('li').evaluateAll((items) => items.map((item) => getComputedStyle(item, '::before').content))
+  expect(marks).toEqual(['"28."', '"5."', 'none', '"2."', '"4."', '"9."', '"10."'])
+})
+
 test('a picture from elsewhere is only loaded if the person asks for it', async () => {
   const page = await openScene(import.meta.url, 'Growing')
   const asked: string[] = []

@@ -193,6 +193,14 @@ test('an earlier version of a file can be read next to the current one, and rest
   await over.getByText('We leave on Monday').waitFor()
   const along = window.getByRole('group', { name: 'Sent with the message' })
   await expect.poll(() => along.textContent()).toBe('plan.txtv1')
+
+  // Another program gets a copy, which it can only save elsewhere.
+  const opened = path.join(app.home, 'opened.txt')
+  mkdirSync(path.join(app.home, 'bin'), { recursive: true })
+  writeFileSync(path.join(app.home, 'bin/xdg-open'), `#!/bin/sh\nstat -c '%n %A' "$1" > '${opened}'`, { mode: 0o755 })
+  await row.getByRole('button', { name: 'Actions for plan.txt' }).press('Enter')
+  await window.getByRole('menuitem', { name: /^Open in/ }).press('Enter')
+  await expect.poll(() => existsSync(opened) && readFileSync(opened, 'utf8')).toMatch(/\/plan\.txt -r--r--r--\n$/)
   await row.getByRole('button', { name: 'Next to the current file' }).press('Enter')
   await window.getByText('As it is now').waitFor()
   await expect.poll(() => window.getByText('We leave on Tuesday').first().isVisible()).toBe(true)

@@ -23,6 +23,18 @@ const DROP_ZONE = `<!doctype html><title>Nothing</title><div id="zone" style="po
 const PDF =
   '%PDF-1.4 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]>>endobj trailer<</Root 1 0 R>>'
 
+const drawn = (text: string) => `<</Length ${text.length}>>stream\n${text}\nendstream`
+const PAGE = '/Type/Page/Parent 2 0 R/MediaBox[0 0 300 800]/Resources<</Font<</F 3 0 R>>>>'
+const TEXT_PDF = [
+  '<</Type/Catalog/Pages 2 0 R>>',
+  '<</Type/Pages/Kids[4 0 R 5 0 R]/Count 2>>',
+  '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>',
+  `<<${PAGE}/Contents 6 0 R>>`,
+  `<<${PAGE}/Contents 7 0 R>>`,
+  drawn('BT /F 18 Tf 20 700 Td (The Choir of Ghent) Tj 0 -30 Td (The choir sings) Tj ET'),
+  drawn('BT /F 18 Tf 20 700 Td (Choir of Ghent, M\\374ller) Tj ET'),
+].reduce((file, object, index) => `${file}${index + 1} 0 obj\n${object}\nendobj\n`, '%PDF-1.4\n')
+
 let home: TestHome
 let desktop: Desktop
 let site: Awaited<ReturnType<typeof serveSite>>
@@ -69,7 +81,8 @@ beforeAll(async () => {
         onbeforeunload = () => {}
         const toil = () => void setTimeout(() => { for (const end = Date.now() + 2800; Date.now() < end;); done += 1 })
       </script>`)
-    else if (url?.endsWith('.pdf')) response.setHeader('content-type', 'application/pdf').end(PDF)
+    else if (url?.endsWith('.pdf'))
+      response.setHeader('content-type', 'application/pdf').end(url === '/choir.pdf' ? `${TEXT_PDF}trailer<</Root 1 0 R>>` : PDF)
     else if (url === '/film') response.setHeader('content-disposition', 'attachment; filename="film.mp4"').end('film')
     else if (url === '/asks') response.end(`<title>Asks</title><script>setTimeout(() => { for (;;) alert('Sure?') }, 300)</script>`)
     else if (url === '/worker.js')
@@ -237,6 +250,35 @@ test('a PDF has the name of its file as its title, and opens without thumbnails'
     const expression = `document.querySelector('pdf-viewer').shadowRoot.querySelector('#sidenav-container').clientWidth`
     expect(await guest.command('Runtime.evaluate', { expression }, viewer!.frame)).toMatchObject({ result: { value: 0 } })
   })
+})
+
+test('words are found in a PDF, which shows each match, and nothing is said of one that can’t be read', async () => {
+  const { guest } = await makeGuest()
+  const documents = heardBy(guest, 'document')
+  await guest.load(`${site.address}/choir.pdf`)
+  const inViewer = async (expression: string) => {
+    const viewer = documents.find(({ address }) => address.startsWith('chrome-extension:'))
+    const given = {
+      expression: `(({ currentController, documentDimensions, viewport }) => ${expression})(document.querySelector('pdf-viewer'))`,
+      returnByValue: true,
+    }
+    return ((await guest.command('Runtime.evaluate', given, viewer!.frame)) as { result: { value?: unknown } }).result.value
+  }
+  await vi.waitFor(async () => expect(await inViewer('documentDimensions?.pageDimensions.length')).toBe(2))
+  const pages: unknown[] = []
+  for (const active of [1, 2, 3, 1]) {
+    await vi.waitFor(async () => expect(await guest.find('choir')).toEqual({ matches: 3, active }))
+    await wait(200)
+    pages.push(await inViewer('viewport.getMostVisiblePage()'))
+  }
+  expect(pages).toEqual([0, 0, 1, 0])
+  expect([await guest.find('muller'), await guest.find('sang')]).toEqual([
+    { matches: 1, active: 1 },
+    { matches: 0, active: 0 },
+  ])
+  await guest.stopFind()
+  await inViewer('(currentController.selectAll = null)')
+  expect(await guest.find('choir')).toEqual({ matches: 0, active: 0, isUnreadable: true })
 })
 
 test('what is written in fields is found like the text around them, and stays selected, but no password', async () => {

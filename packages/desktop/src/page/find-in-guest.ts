@@ -1,8 +1,8 @@
 import type { Folding, Places } from '@tesselwick/shared/folding.ts'
 
 export type FindInGuest = {
-  /** Marks every match and returns how many there are. */
-  search(text: string, isCaseSensitive: boolean): number
+  /** Marks every match and returns how many there are, or nothing if the text can't be read. */
+  search(text: string, isCaseSensitive: boolean): number | Promise<number | undefined>
   /** Highlights the match with this number as the current one, or none. */
   show(index: number | undefined): void
   /** Removes the marks. The current match may stay selected. */

@@ -164,7 +164,12 @@ export type GuestHistory = {
   scroll?: { x: number; y: number }
 }
 /** `active` counts from 1, and is 0 if nothing was found. */
-export type FoundInPage = { matches: number; active: number }
+export type FoundInPage = {
+  matches: number
+  active: number
+  /** Set if this browser doesn't tell the text of a PDF, so that nobody knows what is in it. */
+  isUnreadable?: boolean
+}
 
 export type GuestEvents = {
   changed: GuestState

@@ -15,6 +15,9 @@ const MENU_CLOSES_MS = 100
 
 const NOTHING: FoundInPage = { active: 0, matches: 0 }
 
+const foundWords = ({ active, isUnreadable, matches }: FoundInPage) =>
+  matches ? `${active} of ${matches}` : isUnreadable ? 'Can’t be searched' : 'No matches'
+
 /** Searches a page with the browser's own search, in a field over the page. */
 export function PageFind({ guest }: { guest: GuestHandle }) {
   const { targetId } = guest
@@ -66,7 +69,7 @@ export function PageFind({ guest }: { guest: GuestHandle }) {
   const row = isOpen && page && (
     <div className="absolute top-2 right-4 z-20 max-w-[calc(100%-2rem)]" style={zoom}>
       <FindRow
-        found={words ? (found.matches ? `${found.active} of ${found.matches}` : 'No matches') : ''}
+        found={words ? foundWords(found) : ''}
         hasMatches={found.matches > 0}
         label="Find in this page"
         onClose={close}

@@ -120,6 +120,8 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
   }
 
   function portionsOf(range: AbstractRange): Portion[] {
+    // The browser may have removed texts for now, and the source doesn't have the words yet.
+    if (composition) return composition.replaced
     const live = document.createRange()
     live.setStart(range.startContainer, range.startOffset)
     live.setEnd(range.endContainer, range.endOffset)

@@ -38,6 +38,8 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
    * into them. Returns a function that maps earlier positions in the source to new ones.
    */
   function close(): (place: number) => number {
+    // Only then is it known what is empty.
+    open?.composed()
     const emptied = open ? emptiedMarks(open) : []
     putAway()
     const { screen, text } = edited()

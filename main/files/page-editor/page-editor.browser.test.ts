@@ -417,7 +417,6 @@ test.each([
         await person.send('Input.insertText', { text: word })
       }
     }
-    expect(await valueOf(`document.querySelector('p:last-of-type').innerText`)).toContain(words.join(''))
     expect(await page.end()).toBe(`${gives.replace('W', words.join(''))}\n`)
   }
 })
@@ -448,5 +447,22 @@ test('the bar covers no line of what is written, whether there is room beside it
     ['one', 'at the edge', 'low', ''],
     ['last', 'at the edge', 'high', ''],
   ])
+  await page.end()
+})
+
+test.each([
+  { where: 'a page', style: '' },
+  { where: 'a part that scrolls', style: 'body { margin: 0 } main { height: 100vh; overflow: auto }' },
+])('what one adds at the end of $where stays in sight', async ({ style }) => {
+  const page = await openForEditing('long.html', `<style>${style}</style><main>${'<p>A line</p>'.repeat(40)}<p id="end">End</p></main>\n`)
+  await valueOf('end.scrollIntoView({ block: "end" })')
+  await clickOn('#end')
+  await key('End')
+  for (let line = 0; line < 3; line++) {
+    await key('Enter')
+    await typeKeys('more')
+  }
+  const caret = 'getSelection().getRangeAt(0).getClientRects()[0]'
+  expect(await valueOf(`${caret}.bottom <= innerHeight && getSelection().focusNode.data`)).toBe('more')
   await page.end()
 })

@@ -16,6 +16,9 @@ const CARET_MOVES: Partial<Record<string, [direction: string, by: string]>> = {
   End: ['forward', 'lineboundary'],
 }
 
+/** How far from the edge a line comes back into sight. */
+const EDGE = 16
+
 export type Typing = ReturnType<typeof createTyping>
 
 /** Applies what the browser is about to do to the open text, both to the source and on screen. */
@@ -107,6 +110,21 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
     return key ? erase(range, key === 'Backspace') : open.type(range, letters)
   }
 
+  /** Scrolls to the caret, as the browser does for what it types itself. */
+  function showCaret(): void {
+    const range = selectedRange()
+    const around = range && elementAround(range)
+    if (!around) return
+    for (let at: Element | null = around; at; at = at.parentElement) {
+      const isPage = at === document.scrollingElement
+      if (!isPage && !/auto|scroll/.test(getComputedStyle(at).overflowY)) continue
+      const seen = isPage ? { top: 0, bottom: innerHeight } : at.getBoundingClientRect()
+      const line = range.getClientRects()[0] ?? around.getBoundingClientRect()
+      const by = line.top < seen.top ? line.top - seen.top - EDGE : line.bottom > seen.bottom ? line.bottom - seen.bottom + EDGE : 0
+      if (by) at.scrollBy({ top: by, behavior: 'instant' })
+    }
+  }
+
   return {
     step,
     /** Applies what was typed before the editor had loaded. */
@@ -130,6 +148,7 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
         const words = data ?? dataTransfer?.getData('text/plain') ?? ''
         open.type(range, elementAround(range)?.closest('pre') ? words.replace(/\r\n?/g, '\n') : words.replace(/\s*[\r\n]\s*/g, ' '))
       }
+      showCaret()
       return true
     },
   }

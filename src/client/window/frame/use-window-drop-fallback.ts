@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { api } from '../../common/base/bridge-api.ts'
 import { endOwnFileDrag, isSelfFileDrag, ownFileDragInAir, releaseSelfFileDrag } from '../../common/files/drag/own-drag.ts'
+import { openMany } from '../../common/files/open-many/ask-to-open-many.ts'
 
 type DroppedItem = { hostPath: string; isFolder: boolean }
 
@@ -26,7 +27,7 @@ export function useWindowDropFallback(onOpen: (item: DroppedItem) => void): void
       releaseSelfFileDrag()
       endOwnFileDrag()
       if (isOwn || !event.dataTransfer) return
-      void itemsIn(event.dataTransfer).then((items) => items.forEach(open))
+      void itemsIn(event.dataTransfer).then((items) => openMany(items.length, () => items.forEach(open)))
     }
     const options = { signal: stopped.signal }
     addEventListener('dragenter', onDrag, options)

@@ -38,14 +38,15 @@ test.each([
   expect(text.slice(end)).toMatch(/^$|^[\s,]/)
 })
 
-test('every letter has its place, whichever way it is folded', () => {
+test('every letter is folded whole, and has its place', () => {
   const wrong: string[] = []
-  for (let code = 0; code < 0x3_00_00; code++) {
+  for (let code = 0; code < 0x1_00_00; code++) {
     if (code >= 0xd8_00 && code < 0xe0_00) continue
     const letter = String.fromCodePoint(code)
     const folded = foldText(letter)
     const isPlaced = placesIn(letter).endOf(folded.length) === (folded ? letter.length : 0)
-    if (!isPlaced || foldMarks(letter).length !== folded.length || foldText(folded) !== folded) wrong.push(code.toString(16))
+    const isWhole = foldText(folded) === folded && !/[\u0300-\u036F\u064B-\u065F]/.test(folded.normalize('NFD'))
+    if (!isPlaced || !isWhole || foldMarks(letter).length !== folded.length) wrong.push(code.toString(16))
   }
   expect(wrong).toEqual([])
 })

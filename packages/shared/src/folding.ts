@@ -18,18 +18,27 @@ export function createFolding(): Folding {
   /** Accents of European letters, and the vowel points of Hebrew and Arabic. The marks of other scripts make other letters. */
   const POINTS =
     /[\u0300-\u036F\u0591-\u05BD\u05BF\u05C1\u05C2\u05C4\u05C5\u05C7\u0610-\u061A\u064B-\u065F\u0670\u06D6-\u06DC\u06DF-\u06E4\u06E7\u06E8\u06EA-\u06ED]+/g
-  const foldMarks = (text: string): string =>
-    ASCII.test(text)
-      ? text
-      : text
-          .normalize('NFD')
-          .replace(POINTS, '')
-          .normalize()
-          .replace(/[‘’‚‛′´ʹʼ׳＇]/g, "'")
-          .replace(/[“”„‟″«»״＂]/g, '"')
-          .replace(/[‐-―−־﹣－]/g, '-')
-          .replace(/[\u00A0\u1680\u2000-\u200A\u202F\u205F\u3000]/g, ' ')
-          .replaceAll('ς', 'σ')
+  /** All letters and signs that are folded, in few ranges, which hold some others, too. */
+  const FOLDED =
+    /[\u0300-\u036F\u0591-\u05C7\u0610-\u061A\u064B-\u065F\u0670\u06D6-\u06ED\u00A0-\u02FF\u0384-\u03D4\u0400-\u040E\u0419\u0439\u0450-\u045E\u0476\u0477\u04C1-\u04F9\u05F3\u05F4\u0622-\u0626\u06C0-\u06D3\u1680\u1E00-\u206F\u2126-\u22ED\u3000\uFB1D-\uFB4E\uFE63\uFF02-\uFF0D]/g
+  /** Searches fold the texts of ten thousand chats at once, which have few different letters. */
+  const known = new Map<string, string>()
+  const foldLetter = (letter: string): string => {
+    const before = known.get(letter)
+    if (before !== undefined) return before
+    const folded = letter
+      .normalize('NFD')
+      .replace(POINTS, '')
+      .normalize()
+      .replace(/[‘’‚‛′´ʹʼ׳＇]/, "'")
+      .replace(/[“”„‟″«»״＂]/, '"')
+      .replace(/[‐-―−־﹣－]/, '-')
+      .replace(/[\u00A0\u1680\u2000-\u200A\u202F\u205F\u3000]/, ' ')
+      .replace('ς', 'σ')
+    known.set(letter, folded)
+    return folded
+  }
+  const foldMarks = (text: string): string => (ASCII.test(text) ? text : text.normalize().replace(FOLDED, foldLetter))
   // In this order, because some letters become one with an accent in lower case.
   const foldText = (text: string): string => foldMarks(text.toLowerCase())
 

@@ -12,6 +12,7 @@ import remarkRehype, { defaultHandlers } from 'remark-rehype'
 import { unified } from 'unified'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { parse } from 'yaml'
+import { delimiterOf } from '../../../../src/shared/delimited-text/delimiter-of.ts'
 import { textToShow } from '../../../../src/shared/file-text.ts'
 import type { RenderedKind } from '../../../../src/shared/rendered-kinds.ts'
 import { highlightLines } from '../../../../src/shared/syntax-highlight.ts'
@@ -43,7 +44,7 @@ export async function documentOf(
       return sheet('markdown', frontMatterPanel(fm) + htmlOf(body), theme)
     }
     case 'table': {
-      const { data } = papaparse.parse<unknown>(text, { delimiter: extension === 'tsv' ? '\t' : '', skipEmptyLines: 'greedy' })
+      const { data } = papaparse.parse<unknown>(text, { delimiter: delimiterOf(hostPath, text), skipEmptyLines: 'greedy' })
       const records = data.filter((record): record is string[] => Array.isArray(record))
       return sheet('table', tableOf(cut ? records.slice(0, -1) : records), theme)
     }

@@ -8,13 +8,15 @@ import { blockLabel, quoteBlock } from './quote-block.ts'
 test.each([
   ['a.csv', 'a;b\n1,5;2\n', ['a', 'b'], [['1,5', '2']]],
   ['a.csv', 'a,b,c\n1,"x;y;z"\n\n', ['a', 'b', 'c'], [['1', 'x;y;z', '']]],
+  ['a.csv', 'name\nx, y\nz\n', ['name'], [['x, y'], ['z']]],
+  ['a.csv', 'price\n1,5\n2,5\n', ['price'], [['1,5'], ['2,5']]],
   [
     'a.csv',
-    'name\nx, y\nz\n',
-    ['name', ''],
+    'Sales\nname,sum,town\nx,1,y\n',
+    ['Sales', '', ''],
     [
-      ['x', ' y'],
-      ['z', ''],
+      ['name', 'sum', 'town'],
+      ['x', '1', 'y'],
     ],
   ],
   ['a.csv', 'a|b\n1|2', ['a', 'b'], [['1', '2']]],

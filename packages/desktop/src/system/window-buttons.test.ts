@@ -56,7 +56,7 @@ test('an X display is asked for the desktop’s settings, with the person’s pr
   ]
   const asked: Buffer[] = []
   const display = createServer((socket) => {
-    socket.on('data', (request) => {
+    socket.on('data', (request: Buffer) => {
       asked.push(request)
       socket.write(answers[asked.length - 1])
     })

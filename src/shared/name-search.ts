@@ -1,7 +1,5 @@
 import { foldText } from '@tesselwick/shared/folding.ts'
 
-export { foldText as foldName }
-
 /** How well a name fits the words: 0 if it is what was typed, up to 3. Undefined if it doesn't hold all of the words. */
 export type NameFit = 0 | 1 | 2 | 3
 

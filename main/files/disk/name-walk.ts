@@ -2,7 +2,8 @@ import { readdir, readFile, stat, type Dirent } from 'node:fs'
 import path from 'node:path'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { foldName, nameSearch, type NameFit } from '../../../src/shared/name-search.ts'
+import { foldText } from '@tesselwick/shared/folding.ts'
+import { nameSearch, type NameFit } from '../../../src/shared/name-search.ts'
 
 // Looks for files by their names, in folders that nobody has opened. It runs in the disk process and only reads on while it is being asked.
 
@@ -184,7 +185,7 @@ class NameWalk {
       const names = byKind.get(kind)?.map(({ name }) => name)
       if (!names) continue
       const joined = names.join('/')
-      this.read.push({ folder, kind, names: joined, folded: foldName(joined) })
+      this.read.push({ folder, kind, names: joined, folded: foldText(joined) })
       this.#names += names.length
       if (kind !== 'folder') continue
       for (const name of names) {

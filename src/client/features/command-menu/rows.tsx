@@ -5,7 +5,8 @@ import { fromFirstFind, wordRanges } from '@tesselwick/shared/word-ranges.ts'
 import type { ReactNode } from 'react'
 import { folderOf } from '../../../shared/host-path.ts'
 import type { MenuCommand } from '../../../shared/menus.ts'
-import { foldName, nameSearch } from '../../../shared/name-search.ts'
+import { foldText } from '@tesselwick/shared/folding.ts'
+import { nameSearch } from '../../../shared/name-search.ts'
 import { folderHref, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { api } from '../../common/base/bridge-api.ts'
 import { fuzzyMatch, nameMatch, type FuzzyMatch } from '../../kit/find/fuzzy-match.ts'
@@ -190,7 +191,7 @@ function filesNamed(words: string, sources: MenuSources, actions: MenuActions): 
   const { fitOf } = nameSearch(words)
   const known = new Set(whole.map(({ item }) => item.path))
   // For a moment, these are still what was found for the letters before.
-  const others = found.filter(({ name, path }) => !known.has(path) && fitOf(foldName(name)) !== undefined)
+  const others = found.filter(({ name, path }) => !known.has(path) && fitOf(foldText(name)) !== undefined)
   const all = [...whole, ...others.map((item) => ({ item, ranges: wordRanges(item.name, words) }))].map(rowOf)
   if (!all.length) return { files: opened.map((match) => ({ ...rowOf(match), isPartial: true })), more: [] }
   return { files: all.slice(0, MOST_FILES), more: all.slice(MOST_FILES, MOST_FILES + MOST_MORE_FILES) }

@@ -1,4 +1,5 @@
-import { foldName, nameSearch } from '../../../../shared/name-search.ts'
+import { foldText } from '@tesselwick/shared/folding.ts'
+import { nameSearch } from '../../../../shared/name-search.ts'
 import { kindGroupOf, type KindGroup } from './kinds.ts'
 import { compareEntryNames, type FileSystemEntry, type FileSystemIndex, type FileSystemItem } from './listing-index.ts'
 import { groupingFor, sortEntries, type FileSystemGroup, type FileSystemGrouping, type FileSystemSort } from './sorting.ts'
@@ -81,7 +82,7 @@ type Matcher = (entry: FileSystemEntry<FileSystemItem>) => boolean
 function matcherOf({ kinds: wanted, text }: ListingSearch): Matcher {
   const { mayHold } = nameSearch(text)
   const kinds = new Set<KindGroup>(wanted)
-  return (entry) => (!kinds.size || kinds.has(kindGroupOf(entry))) && mayHold(foldName(entry.name))
+  return (entry) => (!kinds.size || kinds.has(kindGroupOf(entry))) && mayHold(foldText(entry.name))
 }
 
 function finderOf<Item extends Listable>(

@@ -59,9 +59,10 @@ function leadPaste(event: ClipboardEvent): void {
   pasteIntoFocused(event)
 }
 
+/** An accent typed before its letter isn't one: if the focus moved between the two, the browser would forget it. */
 const isLetter = (event: KeyboardEvent) => {
   const isShortcut = (event.ctrlKey || event.metaKey || event.altKey) && !event.getModifierState('AltGraph')
-  return !isShortcut && !event.isComposing && (event.key === 'Dead' || (Array.from(event.key).length === 1 && LETTER.test(event.key)))
+  return !isShortcut && !event.isComposing && Array.from(event.key).length === 1 && LETTER.test(event.key)
 }
 
 /** Moves the focus. The browser then inserts the letter there. Returns false if there is no box for a letter that would go nowhere. */

@@ -5,8 +5,10 @@ import { typesCharacter } from '../../../../kit/tools/types-character.ts'
 /** A number may also be the start of what the person writes. It counts as an answer only if nothing else is typed within this time. */
 const ANSWERS_AFTER_MS = 600
 
-/** Keys that begin a character of several keys, or a word of an input method. */
-const BEGINS_CHARACTER = new Set(['Dead', 'Process'])
+/** The first key of a word of an input method. */
+const BEGINS_WORD = 'Process'
+/** An accent, whose letter comes with the next key. If the focus moved before that, the browser would forget it. */
+const ACCENT = 'Dead'
 const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowDown: 1, ArrowLeft: -1, ArrowRight: 1, ArrowUp: -1 }
 
 type CardKeysOptions = {
@@ -54,7 +56,7 @@ export function useCardKeys({ card, choices, enterWords }: CardKeysOptions) {
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     const { key, target } = event
     const step = event.altKey || event.ctrlKey || event.metaKey || event.shiftKey ? undefined : STEPS[key]
-    const isCharacter = typesCharacter(event) || BEGINS_CHARACTER.has(key)
+    const isCharacter = typesCharacter(event) || key === BEGINS_WORD
     if (isTypingTarget(target)) {
       const { readOnly, value } = target as HTMLTextAreaElement
       // The answer is being sent, so it takes no more words.
@@ -64,7 +66,10 @@ export function useCardKeys({ card, choices, enterWords }: CardKeysOptions) {
     }
     const isOnQuestion = target === event.currentTarget
     const isHolding = held.current !== undefined
-    if (event.repeat && !step) {
+    if (key === ACCENT) {
+      // The number is then part of what the person writes.
+      clearTimeout(held.current?.timer)
+    } else if (event.repeat && !step) {
       // A key that is still held down was meant for what was there before.
       if (isCharacter || key === 'Enter') event.preventDefault()
     } else if (step) {

@@ -47,7 +47,8 @@ const tables = workspaceTables((database) => {
     forget: database.prepare('DELETE FROM searched_chats WHERE number = ?'),
     pieces: database.prepare(`SELECT words, lines FROM ${PIECES} WHERE said.rowid BETWEEN ? AND ? ORDER BY said.rowid`),
     addPiece: database.prepare('INSERT INTO said (rowid, words) VALUES (?, ?)'),
-    addWritten: database.prepare('INSERT INTO said_as_written (piece, lines) VALUES (?, ?)'),
+    // An earlier build of the app leaves the lines of pieces that it replaces.
+    addWritten: database.prepare('REPLACE INTO said_as_written (piece, lines) VALUES (?, ?)'),
     removePieces: database.prepare('DELETE FROM said WHERE rowid BETWEEN ? AND ?'),
     removeWritten: database.prepare('DELETE FROM said_as_written WHERE piece BETWEEN ? AND ?'),
     piece: database.prepare(`SELECT words, lines FROM ${PIECES} WHERE said.rowid = ?`),
@@ -79,7 +80,7 @@ export function* keepSaid(chat: ChatId, texts: readonly string[], stamp: string)
   const before = opened.pieces.all(first, last)
   const same = before.findIndex(({ lines, words }, index) => words !== pieces[index]?.words || lines !== pieces[index].lines)
   const start = same < 0 ? before.length : same
-  if (start < before.length || start < pieces.length) {
+  if (start < before.length) {
     inTransaction(opened.database, () => removePieces(opened, first + start, last))
     yield
   }
@@ -87,7 +88,8 @@ export function* keepSaid(chat: ChatId, texts: readonly string[], stamp: string)
     const { lines, words } = pieces[place]
     inTransaction(opened.database, () => {
       opened.addPiece.run(first + place, words)
-      if (lines !== null) opened.addWritten.run(first + place, lines)
+      if (lines === null) opened.removeWritten.run(first + place, first + place)
+      else opened.addWritten.run(first + place, lines)
     })
     yield
   }

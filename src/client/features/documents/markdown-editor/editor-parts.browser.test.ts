@@ -183,7 +183,7 @@ test('a new property is saved if the window closes while it is being typed', { t
   const page = await openDocument()
   await page.getByRole('button', { name: 'Add property' }).click()
   await page.keyboard.type('venue')
-  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
   await page.keyboard.type('Town hall')
   expect(await fileOf(page)).not.toContain('venue')
   await page.evaluate(() => dispatchEvent(new Event('beforeunload')))

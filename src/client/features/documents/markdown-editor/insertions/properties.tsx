@@ -160,6 +160,7 @@ function PropertyRow({ isNew = false, onChange, onEditSource, onRemove, revision
     setTyped(undefined)
     setTypedValue(undefined)
   }
+  const own = useRef<HTMLInputElement>(null)
   const name = typed ?? key
   const isTaken = taken.includes(name.trim())
   const isFixed = kind === 'fixed'
@@ -176,6 +177,12 @@ function PropertyRow({ isNew = false, onChange, onEditSource, onRemove, revision
           setTyped(target.value)
           if (isNew || (next && !taken.includes(next))) onChange({ key: next })
         }}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+          event.preventDefault()
+          own.current?.focus()
+          own.current?.select()
+        }}
         spellCheck={false}
         value={name}
       />
@@ -185,6 +192,7 @@ function PropertyRow({ isNew = false, onChange, onEditSource, onRemove, revision
         aria-haspopup={isFixed ? 'dialog' : undefined}
         onBlur={() => setTypedValue(undefined)}
         onClick={({ currentTarget }) => isFixed && onEditSource?.(currentTarget)}
+        ref={own}
         onKeyDown={(event) => {
           if (!isFixed || event.key !== 'Enter') return
           event.preventDefault()

@@ -123,3 +123,29 @@ test('dates keep their numbers, a new one gets the next, and a typed number take
   await page.keyboard.type('new')
   await expect.poll(onDisk).toBe('Start\n\n1. a\n2. new\n3. b\n\nor\n\n3. c\n4. d\n9. e\n')
 })
+
+test('an Arabic table begins on the right, and its columns move to the side that the menu names', async () => {
+  const { onDisk, page } = await write('| الاسم | السعر | ملاحظة |\n| --- | ---: | --- |\n| خبز | 12 | نعم |\n')
+  const lefts = () =>
+    page.locator('.ProseMirror th').evaluateAll((cells) =>
+      cells.map((cell) => {
+        const words = document.createRange()
+        words.selectNodeContents(cell)
+        const [own, text] = [cell.getBoundingClientRect(), words.getBoundingClientRect()]
+        return { left: Math.round(own.left), isRight: own.right - text.right < text.left - own.left }
+      }),
+    )
+  const [first, second, third] = await lefts()
+  expect([first.left > second.left, second.left > third.left, first.isRight]).toEqual([true, true, true])
+  await page.getByText('السعر').hover()
+  await page.getByRole('button', { name: 'Column' }).click()
+  await page.getByRole('menuitem', { name: 'Move left' }).click()
+  await expect.poll(onDisk).toContain('الاسم | ملاحظة | السعر')
+  const row = (await page.locator('.ProseMirror tr').nth(1).boundingBox())!
+  await page.mouse.click(row.x - 6, row.y + row.height / 2)
+  await page.keyboard.type('3')
+  await expect.poll(onDisk).toContain('| خبز | نعم | 123 |')
+  await page.getByText('خبز').click()
+  for (const key of ['End', 'ArrowLeft', 'x']) await page.keyboard.press(key)
+  await expect.poll(onDisk).toContain('| خبز | xنعم | 123 |')
+})

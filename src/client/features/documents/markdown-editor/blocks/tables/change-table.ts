@@ -8,7 +8,7 @@ import {
   moveColCommand,
   moveRowCommand,
 } from '@milkdown/kit/preset/gfm'
-import { Plugin, TextSelection } from '@milkdown/kit/prose/state'
+import { Plugin, Selection, TextSelection } from '@milkdown/kit/prose/state'
 import { deleteColumn, deleteRow, goToNextCell, isInTable, removeRow, selectedRect } from '@milkdown/kit/prose/tables'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
@@ -28,22 +28,32 @@ export type TableAct =
   | 'column-delete'
   | { align: Alignment }
 
-/** The caret's position in a table, and the table's size. Row 0 is the header. */
-export type TablePlace = { row: number; rows: number; column: number; columns: number; alignment: Alignment }
+/** The caret's position in a table, and the table's size. Row 0 is the header. In Arabic and Hebrew, column 0 is on the right. */
+export type TablePlace = { row: number; rows: number; column: number; columns: number; alignment: Alignment; isFromRight: boolean }
 
 /** The caret's position in a table. Undefined outside of one. */
 export function tablePlace(view: EditorView): TablePlace | undefined {
   if (!isInTable(view.state)) return undefined
-  const { left, map, table, top } = selectedRect(view.state)
+  const { left, map, table, tableStart, top } = selectedRect(view.state)
   const alignment = table.nodeAt(map.map[top * map.width + left])?.attrs.alignment as Alignment | undefined
-  return { row: top, rows: map.height, column: left, columns: map.width, alignment: alignment ?? 'left' }
+  return {
+    row: top,
+    rows: map.height,
+    column: left,
+    columns: map.width,
+    alignment: alignment ?? 'left',
+    isFromRight: isFromRight(view.domAtPos(tableStart).node),
+  }
 }
+
+export const isFromRight = (table: Node): boolean => table instanceof Element && getComputedStyle(table).direction === 'rtl'
 
 /** Changes the row or column of the caret's cell. */
 export function changeTable({ ctx, view }: { ctx: Ctx; view: EditorView }, act: TableAct): void {
   const place = tablePlace(view)
   if (!place) return
   const { column, row } = place
+  const right = place.isFromRight ? -1 : 1
   const commands = ctx.get(commandsCtx)
   if (typeof act === 'object') align(view, act.align, column)
   else {
@@ -55,8 +65,8 @@ export function changeTable({ ctx, view }: { ctx: Ctx; view: EditorView }, act: 
       'row-delete': () => deleteRow(view.state, view.dispatch),
       'column-before': () => commands.call(addColBeforeCommand.key) && align(view, 'left', column),
       'column-after': () => commands.call(addColAfterCommand.key) && align(view, 'left', column + 1),
-      'column-left': () => commands.call(moveColCommand.key, { from: column, to: column - 1 }),
-      'column-right': () => commands.call(moveColCommand.key, { from: column, to: column + 1 }),
+      'column-left': () => commands.call(moveColCommand.key, { from: column, to: column - right }),
+      'column-right': () => commands.call(moveColCommand.key, { from: column, to: column + right }),
       'column-delete': () => deleteColumn(view.state, view.dispatch),
     }
     acts[act]()
@@ -78,6 +88,8 @@ export function enterCell(view: EditorView, cell: Element): void {
   const { doc, tr } = view.state
   view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(view.posAtDOM(cell, 0)))))
 }
+
+const TABLE_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Enter', 'Tab'])
 
 const isPlain = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent) => !(altKey || ctrlKey || metaKey || shiftKey)
 
@@ -119,9 +131,14 @@ export const tableKeys = $prose((ctx) => {
     props: {
       handleDOMEvents: {
         keydown(view, event) {
-          if (event.defaultPrevented || event.isComposing || (event.key !== 'Enter' && event.key !== 'Tab')) return false
+          if (event.defaultPrevented || event.isComposing || !TABLE_KEYS.has(event.key)) return false
           const place = tablePlace(view)
           if (!place) return false
+          if (event.key.startsWith('Arrow')) {
+            const isHandled = place.isFromRight && isPlain(event) && goAside(view, event.key === 'ArrowLeft' ? 'left' : 'right')
+            if (isHandled) event.preventDefault()
+            return isHandled
+          }
           if (event.key === 'Enter' && event.shiftKey) {
             event.preventDefault()
             const lineBreak = view.state.schema.nodes.html.create({ value: LINE_BREAK })
@@ -136,6 +153,16 @@ export const tableKeys = $prose((ctx) => {
     },
   })
 })
+
+/** Leaves a cell of a table that begins on the right. The library takes the next cell for the one before. */
+function goAside(view: EditorView, side: 'left' | 'right'): boolean {
+  const { doc, selection, tr } = view.state
+  const { $from, empty } = selection
+  if (!empty || !view.endOfTextblock(side)) return false
+  const place = side === 'left' ? Selection.near(doc.resolve($from.after(-1)), 1) : Selection.near(doc.resolve($from.before(-1)), -1)
+  view.dispatch(tr.setSelection(place).scrollIntoView())
+  return true
+}
 
 /** Goes on below the table, without the empty row that the caret is in. */
 function leaveTable(view: EditorView) {

@@ -1,5 +1,6 @@
 import { Plugin, Selection } from '@milkdown/kit/prose/state'
 import { $prose } from '@milkdown/kit/utils'
+import { isFromRight } from './change-table.ts'
 
 /** A click beside a table's row leads to the row's nearest cell. The browser would take the table's first or last one. */
 export const clickBesideRow = $prose(
@@ -14,12 +15,12 @@ export const clickBesideRow = $prose(
             const { bottom, top } = each.getBoundingClientRect()
             return top <= clientY && clientY < bottom
           })
-          const isLeft = clientX < table.getBoundingClientRect().left
-          const cell = row?.cells[isLeft ? 0 : row.cells.length - 1]
+          const isBefore = clientX < table.getBoundingClientRect().left !== isFromRight(table)
+          const cell = row?.cells[isBefore ? 0 : row.cells.length - 1]
           if (!cell) return false
           const { doc, tr } = view.state
-          const place = doc.resolve(view.posAtDOM(cell, isLeft ? 0 : cell.childNodes.length))
-          view.dispatch(tr.setSelection(Selection.near(place, isLeft ? 1 : -1)))
+          const place = doc.resolve(view.posAtDOM(cell, isBefore ? 0 : cell.childNodes.length))
+          view.dispatch(tr.setSelection(Selection.near(place, isBefore ? 1 : -1)))
           return true
         },
       },

@@ -46,12 +46,12 @@ const ALIGNMENTS: readonly { align: Alignment; icon: LucideIcon; label: string }
   { align: 'right', icon: AlignRight, label: 'Right' },
 ]
 
-export const ColumnMenuRows = ({ onAct, place: { alignment, column, columns } }: TableRowsProps) => (
+export const ColumnMenuRows = ({ onAct, place: { alignment, column, columns, isFromRight } }: TableRowsProps) => (
   <>
-    <Row icon={ArrowLeftToLine} label="Add a column before" onSelect={() => onAct('column-before')} />
-    <Row icon={ArrowRightToLine} label="Add a column after" onSelect={() => onAct('column-after')} />
-    <Row icon={ArrowLeft} isOff={column === 0} label="Move left" onSelect={() => onAct('column-left')} />
-    <Row icon={ArrowRight} isOff={column === columns - 1} label="Move right" onSelect={() => onAct('column-right')} />
+    <Row icon={isFromRight ? ArrowRightToLine : ArrowLeftToLine} label="Add a column before" onSelect={() => onAct('column-before')} />
+    <Row icon={isFromRight ? ArrowLeftToLine : ArrowRightToLine} label="Add a column after" onSelect={() => onAct('column-after')} />
+    <Row icon={ArrowLeft} isOff={column === (isFromRight ? columns - 1 : 0)} label="Move left" onSelect={() => onAct('column-left')} />
+    <Row icon={ArrowRight} isOff={column === (isFromRight ? 0 : columns - 1)} label="Move right" onSelect={() => onAct('column-right')} />
     <DropdownMenuSeparator />
     {ALIGNMENTS.map(({ align, icon, label }) => (
       <Row icon={icon} isNow={align === alignment} key={align} label={label} onSelect={() => onAct({ align })} />

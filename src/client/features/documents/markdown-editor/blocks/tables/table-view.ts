@@ -9,6 +9,8 @@ export const tableView = $view(tableSchema.node, () => (): NodeView => {
   const table = document.createElement('table')
   const contentDOM = document.createElement('tbody')
   dom.className = 'markdown-table'
+  // Like in a reply, its first words decide on which side it begins.
+  table.dir = 'auto'
   frame.className = 'markdown-table-frame'
   dom.append(frame)
   frame.append(table)

@@ -3,8 +3,10 @@ import { blockquoteAttr, bulletListAttr, orderedListAttr } from '@milkdown/kit/p
 import { Plugin } from '@milkdown/kit/prose/state'
 import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
+import { listIndent } from '@tesselwick/shared/markdown/item-numbers.ts'
 import './blocks.css'
 import type { EditorPart } from '../editor-part.ts'
+import { numbersIn } from '../sync/item-numbers.ts'
 import { blockKeys } from './block-keys-plugin.ts'
 import { calloutDecorations, keepCalloutMarkers, leaveMarker } from './callouts.ts'
 import { followedEditor } from './follow-editor.ts'
@@ -25,7 +27,7 @@ import { SelectionToolbar } from './toolbar/selection-toolbar.tsx'
 import { typedBlocks } from './typed-blocks.ts'
 
 /** Blocks whose bullets or bars are on the side where their text starts. */
-const DIRECTED = [blockquoteAttr, bulletListAttr, orderedListAttr]
+const DIRECTED = [blockquoteAttr, bulletListAttr]
 
 /** Callouts, tasks, and everything for creating, changing and moving blocks. */
 export const blocksPart: EditorPart = {
@@ -38,6 +40,10 @@ export const blocksPart: EditorPart = {
     )
     editor.config((ctx) => {
       for (const attributes of DIRECTED) ctx.set(attributes.key, () => ({ dir: 'auto' }))
+      ctx.set(orderedListAttr.key, (list) => {
+        const indent = listIndent(numbersIn(list))
+        return { dir: 'auto', ...(indent && { style: `padding-inline-start: ${indent}` }) }
+      })
     })
     editor.use(
       [

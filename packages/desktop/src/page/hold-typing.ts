@@ -46,6 +46,8 @@ export function holdTyping({ isFor, isPatient = false, onEnter, onLeft, withinMs
   const held = new AbortController()
   const options = { capture: true, signal: held.signal }
   let typed = ''
+  /** An accent was typed before its letter. Only the letter's `keypress` tells both as one. */
+  let isAccented = false
   let keeper: Keeper | undefined
   const end = () => {
     if (held.signal.aborted) return
@@ -74,10 +76,14 @@ export function holdTyping({ isFor, isPatient = false, onEnter, onLeft, withinMs
     const isShortcut = (event.ctrlKey || event.metaKey || event.altKey) && !event.getModifierState('AltGraph')
     const letters = Array.from(typed)
     if (event.isComposing || (isShortcut && !keeper)) return
+    if (event.key === 'Dead') isAccented = true
     if (keeper) {
       if (!event.isTrusted || !keeper(event)) return
     } else if (event.key === 'Backspace') typed = letters.slice(0, -1).join('')
-    else if (Array.from(event.key).length === 1) typed += event.key
+    else if (Array.from(event.key).length === 1) {
+      if (isAccented) return event.stopPropagation()
+      typed += event.key
+    }
     // After these letters, Enter isn't meant for what has the focus now, such as a message that it would send.
     else if (event.key === 'Enter' && typed !== '') {
       const isSent = onEnter !== undefined && !event.shiftKey && typed.trim() !== ''
@@ -87,6 +93,12 @@ export function holdTyping({ isFor, isPatient = false, onEnter, onLeft, withinMs
     event.preventDefault()
     event.stopPropagation()
   }
+  const onPress = (event: KeyboardEvent) => {
+    if (!isAccented || event.defaultPrevented) return
+    isAccented = false
+    typed += event.key
+    event.preventDefault()
+  }
   const onFocus = ({ target }: FocusEvent) => {
     if (!isFor(target as HTMLElement)) return isPatient ? undefined : end()
     // With nothing to insert, the field itself gets all keys from now on, also an Enter that chooses something there.
@@ -94,6 +106,7 @@ export function holdTyping({ isFor, isPatient = false, onEnter, onLeft, withinMs
     else insert()
   }
   addEventListener('keydown', onKey, options)
+  addEventListener('keypress', onPress, options)
   addEventListener('focusin', onFocus, options)
   addEventListener('pointerdown', end, options)
   return end

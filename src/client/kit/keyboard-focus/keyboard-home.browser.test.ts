@@ -119,8 +119,13 @@ test('letters that wait for a field all reach it, also when they were held twice
     await hold()
     await page.keyboard.type(words)
   }
+  const session = await page.context().newCDPSession(page)
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Dead' })
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'e' })
+  await session.send('Input.dispatchKeyEvent', { type: 'char', key: 'é', text: 'é' })
+  await page.keyboard.type('!')
   await page.getByRole('textbox', { name: 'Search' }).focus()
-  await expect.poll(() => textOf(page, 'Search')).toBe('we leave')
+  await expect.poll(() => textOf(page, 'Search')).toBe('we leaveé!')
 })
 
 test('two messages that are typed before their box appears don’t run together', async () => {

@@ -7,6 +7,7 @@ test.each([
   ['125', ['1.250,00', '125'], ['1,25', '12,5']],
   ['1.250', ['1.250,00'], ['1250', '1,250']],
   ['a(b', ['A(B)'], ['ab']],
+  ["muller's", ['Müller’s'], ['Mullers']],
 ])('%s is found in %j, and not in %j', (words, held, others) => {
   const holds = cellFinder(words)
   expect([held.filter((text) => !holds(text)), others.filter(holds)]).toEqual([[], []])

@@ -16,6 +16,12 @@ test('a row is found by what it shows, with the letters marked, and by hidden te
   expect(fuzzyMatch([], fields, 'hire')).toEqual([])
 })
 
+test('a name is found without its accents, which are marked with their letters', () => {
+  const pages = [page('Für Müller'.normalize('NFD')), page('O’Neill')]
+  expect(fuzzyMatch(pages, fields, 'muller')).toEqual([{ item: pages[0], ranges: [5, 12] }])
+  expect(fuzzyMatch(pages, fields, "o'neill")).toEqual([{ item: pages[1], ranges: [0, 7] }])
+})
+
 test('words of every script are found', () => {
   const pages = [page('Résumé für München'), page('Планы на лето'), page('旅行の計画'), page('यात्रा की योजना')]
   const found = ['münchen', 'лето', '旅行', 'योजना'].map((words) => titles(fuzzyMatch(pages, fields, words)))

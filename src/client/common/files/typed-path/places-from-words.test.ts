@@ -49,6 +49,8 @@ test('entries are sorted with folders first and numbers by value, and hidden one
   const entry = (name: string, kind: 'folder' | 'file' = 'file') => ({ name, kind })
   const entries = [entry('a10'), entry('a2'), entry('ba', 'folder'), entry('.a'), entry('ab', 'folder')]
   const names = (prefix: string) => matchEntries(prefix, entries).map(({ name }) => name)
+  const accented = [entry('Übungen', 'folder'), entry('Urlaub'), entry('Neu')]
+  expect(matchEntries('u', accented).map(({ name }) => name)).toEqual(['Urlaub', 'Übungen', 'Neu'])
   expect([names('a'), names(''), names('.')]).toEqual([['ab', 'a2', 'a10', 'ba'], ['ab', 'ba', 'a2', 'a10'], ['.a']])
 })
 

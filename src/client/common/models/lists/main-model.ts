@@ -2,6 +2,7 @@ import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { isAuto, OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { foldMarks } from '@tesselwick/shared/folding.ts'
 import { boundedFuzzy, fuzzyPlaces } from '../../../kit/find/bounded-fuzzy.ts'
 import { sortByName } from './connections.ts'
 
@@ -54,7 +55,7 @@ export function longListGroups({
   const labelOf = connections.size > 1 ? ({ providerName }: AIGatewayModel) => providerName.trim() : makerOf
   const words = query.trim()
   if (words) {
-    const names = models.map(({ name }) => name.trim())
+    const names = models.map(({ name }) => foldMarks(name.trim()))
     return groupedBy(
       fuzzyPlaces(matcher, names, words).map(({ place }) => models[place]),
       labelOf,

@@ -1,3 +1,4 @@
+import { foldMarks } from '@tesselwick/shared/folding.ts'
 import { boundedFuzzy, fuzzyPlaces } from '../../../kit/find/bounded-fuzzy.ts'
 import type { SettingsEntry } from '../../../common/settings/settings-index.ts'
 
@@ -48,7 +49,7 @@ export function matchOtherWords(entries: readonly SettingsEntry[], search: strin
   const known = entries.flatMap((entry) =>
     [...(entry.detail ? [entry.detail] : []), ...(OTHER_WORDS[entry.id] ?? [])].map((words) => ({ entry, words })),
   )
-  const texts = known.map(({ words }) => words)
+  const texts = known.map(({ words }) => foldMarks(words))
   return [...new Set(fuzzyPlaces(matcher, texts, search).map(({ place }) => known[place].entry))]
 }
 

@@ -37,7 +37,7 @@ const itemSchema = extendListItemSchemaForTask.extendSchema((before) => (ctx) =>
     parseMarkdown: {
       ...items.parseMarkdown,
       runner(state, { checked, children, label, number, spread }, type) {
-        const counted = label === undefined ? { label: '•', listType: 'bullet' } : { label: `${String(label)}.`, listType: 'ordered' }
+        const counted = label === undefined ? { label: '•', listType: 'bullet' } : { label: `${Number(label)}.`, listType: 'ordered' }
         state.openNode(type, { ...counted, checked: checked ?? null, number: number ?? null, spread: spread ?? true })
         state.next(children).closeNode()
       },

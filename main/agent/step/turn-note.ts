@@ -5,6 +5,7 @@ import { brokeOff, CARRY_ON_KIND } from '@tesselwick/workspace/lib/session-messa
 import { answersAgain, ASKED_AGAIN_KIND } from '@tesselwick/workspace/lib/session-message/asked-again.ts'
 import { CORRECTION_KIND } from '@tesselwick/workspace/lib/session-message/data-parts/request-notes.ts'
 import { isToolPart, isTypedByUser, joinedMidTurn } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { opensTurn } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { RequestNote } from '../contracts.ts'
 import { isSaid } from '../request/model-messages.ts'
@@ -35,7 +36,9 @@ export async function turnNoteFor({
 }: OfSession & { correction?: string }): Promise<RequestNote | undefined> {
   const read = await ChatReads.history({ chatId, sessionId })
   const messages = read.ok ? read.value : []
-  const last = messages.findLast((message) => (message.role === 'assistant' ? isSaid(message.parts) : isTypedByUser(message)))
+  const last = messages.findLast((message) =>
+    message.role === 'assistant' ? isSaid(message.parts) : isTypedByUser(message) || opensTurn(message),
+  )
   if (last?.role === 'assistant' && brokeOff(last)) return CARRY_ON
   if (outputLimitRun(messages)) return { kind: 'output-limit', text: LENGTH_NOTE }
   if (correction) return { kind: CORRECTION_KIND, text: correction }

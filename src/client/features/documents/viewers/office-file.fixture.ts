@@ -41,12 +41,15 @@ export const wordFile = (body: string, outside: readonly Link[] = []): Promise<s
     'word/document.xml': `<w:document xmlns:w="${MAIN}/wordprocessingml/2006/main" xmlns:r="${RELATIONSHIPS}" xmlns:wp="${MAIN}/drawingml/2006/wordprocessingDrawing" xmlns:a="${MAIN}/drawingml/2006/main" xmlns:pic="${MAIN}/drawingml/2006/picture"><w:body>${body}</w:body></w:document>`,
   })
 
-/** A workbook. Its sheets are given by name, each as rows of cells. A text that begins with "=" is a formula, with its saved result after an arrow. */
-export function workbook(sheets: Readonly<Record<string, readonly (readonly (number | string)[])[]>>): Promise<string> {
+/**
+ * A workbook. Its sheets are given by name, each as rows of cells. A text that begins with "=" is a formula, with its saved result after an arrow. The
+ * numbers of each column have the next one of `styles`, since the first one is for all other cells.
+ */
+export function workbook(sheets: Readonly<Record<string, readonly (readonly (number | string)[])[]>>, styles?: string): Promise<string> {
   const names = Object.keys(sheets)
   const part = (index: number) => `xl/worksheets/sheet${index + 1}.xml`
   const cell = (value: number | string, place: string) => {
-    if (typeof value === 'number') return `<c r="${place}"><v>${value}</v></c>`
+    if (typeof value === 'number') return `<c r="${place}"${styles ? ` s="${' ABCDEF'.indexOf(place.charAt(0))}"` : ''}><v>${value}</v></c>`
     const [formula, result = ''] = value.split(' → ')
     if (value.startsWith('=')) return `<c r="${place}"><f>${formula.slice(1)}</f><v>${result}</v></c>`
     return `<c r="${place}" t="inlineStr"><is><t>${value}</t></is></c>`
@@ -55,9 +58,14 @@ export function workbook(sheets: Readonly<Record<string, readonly (readonly (num
     '[Content_Types].xml': types({
       'xl/workbook.xml': 'spreadsheetml.sheet.main',
       ...Object.fromEntries(names.map((_, index) => [part(index), 'spreadsheetml.worksheet'])),
+      ...(styles && { 'xl/styles.xml': 'spreadsheetml.styles' }),
     }),
     '_rels/.rels': links({ id: 'r1', target: 'xl/workbook.xml', type: 'officeDocument' }),
-    'xl/_rels/workbook.xml.rels': links(...names.map((_, index) => ({ id: `s${index}`, target: `/${part(index)}`, type: 'worksheet' }))),
+    'xl/_rels/workbook.xml.rels': links(
+      ...names.map((_, index) => ({ id: `s${index}`, target: `/${part(index)}`, type: 'worksheet' })),
+      ...(styles ? [{ id: 'styles', target: 'styles.xml', type: 'styles' }] : []),
+    ),
+    ...(styles && { 'xl/styles.xml': styles }),
     'xl/workbook.xml': `<workbook xmlns="${MAIN}/spreadsheetml/2006/main" xmlns:r="${RELATIONSHIPS}"><sheets>${names
       .map((name, index) => `<sheet name="${name}" sheetId="${index + 1}" r:id="s${index}"/>`)
       .join('')}</sheets></workbook>`,

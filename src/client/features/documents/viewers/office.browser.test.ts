@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { copied } from '../../../../../tests/browser/copied.ts'
 import { sharedScene, type SceneOptions } from '../../../../../tests/browser/open-scene.ts'
 import type { captureTabView, restoreTabView } from '../../../common/tabs/places/tab-view.ts'
+import { withRegionDates } from './spreadsheet/region-dates.ts'
 import { packageOf, presentation, WORD_PAGE_BREAK, wordFile, wordParagraph, workbook } from './office-file.fixture.ts'
 
 type SeenPage = { at: number; width: number }
@@ -449,6 +450,26 @@ test('a search covers all sheets of a workbook, and long numbers keep their firs
   await page.keyboard.press('Escape')
   await page.keyboard.press('ArrowUp')
   await page.getByText('A1', { exact: true }).waitFor()
+})
+
+test('dates of a workbook that follow the region are written in its order', async () => {
+  const { open, page } = await openDocuments()
+  const cells = [0, 14, 22].map((id) => `<xf numFmtId="${id}" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/>`)
+  const styles = `<styleSheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><fonts><font><sz val="11"/><name val="Arial"/></font></fonts><fills><fill/></fills><borders><border/></borders><cellStyleXfs><xf numFmtId="0"/></cellStyleXfs><cellXfs>${cells.join('')}</cellXfs></styleSheet>`
+  for (const [region, shown] of [
+    ['en-US', ['A104-03-26', 'B14/3/26 14:24']],
+    ['en-DE', ['A103/04/2026', 'B103/04/2026 14:24']],
+    ['en-CH', ['A103.04.2026', 'B103.04.2026 14:24']],
+    ['en-SE', ['A12026-04-03', 'B12026-04-03 14:24']],
+  ] as const) {
+    await open('xlsx', await workbook({ [region]: [[46_115, 46_115.6]], Other: [['']] }, withRegionDates(styles, region)))
+    await page.getByRole('tab', { name: region }).waitFor()
+    await page.getByRole('grid').click({ position: { x: 60, y: 35 } })
+    for (const text of shown) {
+      await expect.poll(() => page.getByRole('toolbar').textContent()).toContain(text)
+      await page.keyboard.press('ArrowRight')
+    }
+  }
 })
 
 test('formulas without saved results are computed over whole columns, and what can’t be computed is marked', async () => {

@@ -13,6 +13,7 @@ import { copyForms } from '../../../../kit/tools/clipboard-forms.ts'
 import { useCopyShortcut } from '../../../../kit/hooks/use-copy-shortcut.ts'
 import { editEach, readOfficePackage } from '../../../../common/files/archive-member-edits.ts'
 import { MATCH_COLOR } from '../../../../kit/find/find-highlights.ts'
+import { displayLocale } from '../../../../kit/tools/display-locale.ts'
 import { formatNumber } from '../../../../kit/tools/format-number.ts'
 import { formsOfCells, toClipboard } from '../../../../kit/data-grid/clipboard-text.ts'
 import { showError, toast } from '../../../../kit/ui/toast/index.ts'
@@ -29,6 +30,7 @@ import { defaultFontIn, inProportion, type DefaultFont } from './default-font.ts
 import { findLeftOut, tellLeftOut, type LeftOut } from './left-out.ts'
 import { makeComputable, type Computable } from './computable.ts'
 import { useSeenUncomputed } from './use-seen-uncomputed.ts'
+import { withRegionDates } from './region-dates.ts'
 import { relativeTargets } from './relative-targets.ts'
 import { SheetFind } from './sheet-find.tsx'
 import { useRightClick } from './use-right-click.ts'
@@ -54,6 +56,7 @@ export function XlsxViewer({ filename, url }: { filename: string; url: string })
 }
 
 const withRelativeTargets = editEach(/\.rels$/, relativeTargets)
+const withDates = editEach(/^xl\/styles\.xml$/, (_, styles) => withRegionDates(styles, displayLocale))
 
 type Workbook = {
   file: ArrayBuffer
@@ -75,7 +78,7 @@ async function readWorkbook(url: string, signal: AbortSignal): Promise<Workbook>
       formulas = await makeComputable(parts)
       texts = await findNumberTexts(parts)
       if (parts.names.includes(STYLES)) font = defaultFontIn(await parts.read(STYLES))
-      return new Map([...formulas.changed, ...(await withRelativeTargets(parts))])
+      return new Map([...formulas.changed, ...(await withRelativeTargets(parts)), ...(await withDates(parts))])
     },
     mainPart: /^xl\/workbook\.(?:xml|bin)$/,
     signal,

@@ -311,6 +311,13 @@ function remove(index: number) {
 }
 
 describe('merging', () => {
+  it('keeps all dates where another program adds one to a list that had counted up until then', () => {
+    const { disk, saved, sync } = open('3. a\n4. b\n')
+    type('!', 'b')
+    const { conflicts, next } = sync.merge(disk, '1. x\n3. a\n4. b\n', '2', () => {})
+    expect([saved(next), conflicts]).toEqual(['1. x\n3. a\n4. b!\n', 0])
+  })
+
   const FILE = 'one\n\ntwo\n\nthree\n\nfour\n\nfive\n'
 
   it.each<[what: string, file: string, edit: () => void, theirs: string, shown: string[], conflicts: number, result: string]>([

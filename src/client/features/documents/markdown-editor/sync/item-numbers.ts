@@ -22,6 +22,13 @@ export function numbersIn(list: Node): number[] {
   })
 }
 
+/** The same list, in which each item has its number. */
+export function withOwnNumbers(list: Node): Node {
+  const numbers = numbersIn(list)
+  const items = list.children.map((item, i) => item.type.create({ ...item.attrs, number: numbers[i] }, item.content))
+  return list.type.create({ ...list.attrs, order: 1 }, items)
+}
+
 /** What a list tells by its numbers. */
 export function toldByNumbers(list: Node, isTold: (item: Node) => boolean): string {
   if (!hasOwnNumbers(list)) return String(list.attrs.order)

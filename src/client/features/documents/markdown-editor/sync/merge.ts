@@ -4,6 +4,7 @@ import { ReplaceStep } from '@milkdown/kit/prose/transform'
 import { changesBetween } from '../../../../../shared/text-merge/line-diff.ts'
 import { isEmptyLine, keyOf, sameKeys, stripIds } from './block-keys.ts'
 import type { DiskState } from './disk-state.ts'
+import { hasOwnNumbers, withOwnNumbers } from './item-numbers.ts'
 import { type MergeOp, planMerge } from './plan-merge.ts'
 import type { SyncEditor } from './sync-editor.ts'
 
@@ -83,8 +84,8 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
         from: one.ours,
         to: one.ours + 1,
         run() {
-          const [was, mine, new_] = [base[one.base], ours.child(one.ours), theirs[one.theirs]]
           const at = starts[one.ours] + 1
+          const [was, mine, new_] = inOneNumbering([base[one.base], ours.child(one.ours), theirs[one.theirs]], at)
           if (areParents(was, mine, new_)) left += mergeChildren({ base: was.children, ours: mine, theirs: new_.children, at }) - 1
           else if (mergeText(was, mine, new_, at)) left--
           else leftOut.push(new_)
@@ -96,6 +97,18 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
       .sort((one, other) => other.step.from - one.step.from || other.step.to - one.step.to || other.i - one.i)
       .forEach(({ step }) => step.run())
     return left
+  }
+
+  /** If one version of a list has dates, the numbers of the others are as good as dates, too. `at` is where the person's version starts. */
+  function inOneNumbering(versions: Node[], at: number): Node[] {
+    const [, mine] = versions
+    if (!versions.every(({ type }) => type.name === 'ordered_list') || !versions.some(hasOwnNumbers)) return versions
+    const numbered = versions.map(withOwnNumbers)
+    if (keyOf(mine) !== keyOf(numbered[1])) {
+      tr.setNodeAttribute(at - 1, 'order', 1)
+      mine.forEach((_, offset, i) => void tr.setNodeAttribute(at + offset, 'number', numbered[1].child(i).attrs.number))
+    }
+    return numbered
   }
 
   /**

@@ -2,13 +2,19 @@ import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-
 import { atom } from 'jotai'
 import { z } from 'zod'
 import { COMPOSE_KEY, WINDOW_KEPT_FILE } from '../../../shared/kept-files.ts'
-import { draftGroupOf } from '../../../shared/tab-groups.ts'
+import { draftGroupOf, draftOfGroup } from '../../../shared/tab-groups.ts'
 import { keptAtom } from '../base/kept-state.ts'
 
+const STATE = {
+  /** Minimised to a bar at the bottom of the window. */
+  isDown: z.boolean().optional(),
+  /** Begun with "Ask", about something on screen. Its chat is minimised once the person goes elsewhere, until they open it again. */
+  isAsked: z.boolean().optional(),
+}
 const ComposeEntrySchema = z.discriminatedUnion('kind', [
-  /** A message that is being written. If `isDown`, it is minimised to a bar at the bottom of the window. */
-  z.object({ kind: z.literal('draft'), draftId: z.string().min(1), isDown: z.boolean().optional() }),
-  z.object({ kind: z.literal('chat'), chatId: ChatIdSchema }),
+  /** A message that is being written. */
+  z.object({ kind: z.literal('draft'), draftId: z.string().min(1), ...STATE }),
+  z.object({ kind: z.literal('chat'), chatId: ChatIdSchema, ...STATE }),
 ])
 /** A small window above the screens of this window. */
 export type ComposeEntry = z.infer<typeof ComposeEntrySchema>
@@ -46,18 +52,41 @@ export const besideSmallWindows = (narrowestPx: number) => ({
 })
 
 /** Moves an entry to the end as the newest, or adds it. A minimised one is opened again. */
-export const raise = (entries: Entries, entry: ComposeEntry): Entries => [...remove(entries, groupOfEntry(entry)), entry]
+export function raise(entries: Entries, entry: ComposeEntry): Entries {
+  const { isDown: _isDown, ...up } = entry
+  return [...remove(entries, groupOfEntry(entry)), up]
+}
 
 export function remove(entries: Entries, group: string): Entries {
   const next = entries.filter((entry) => groupOfEntry(entry) !== group)
   return next.length === entries.length ? entries : next
 }
 
-const replace = (entries: Entries, group: string, next: ComposeEntry): Entries =>
-  entries.map((entry) => (groupOfEntry(entry) === group ? next : entry))
+/** Minimises an entry. Only the latest chat has a bar, because the others are in the list of chats. */
+export function minimize(entries: Entries, group: string): Entries {
+  const isChat = draftOfGroup(group) === undefined
+  return entries.flatMap((entry) => {
+    if (groupOfEntry(entry) === group) return { ...entry, isDown: true }
+    return isChat && entry.kind === 'chat' && entry.isDown ? [] : entry
+  })
+}
 
-export const minimizeDraft = (entries: Entries, draftId: string): Entries =>
-  replace(entries, draftGroupOf(draftId), { kind: 'draft', draftId, isDown: true })
+type Elsewhere = { /** What the window shows now. */ groupOnScreen?: string; hasUnsentWords: (chat: ChatId) => boolean }
+
+/** When the person goes elsewhere, minimises the chats begun with "Ask". A chat that they have gone to needs no bar either. */
+export function leaveAsked(entries: Entries, { groupOnScreen, hasUnsentWords }: Elsewhere): Entries {
+  const isShown = (entry: ComposeEntry) => entry.kind === 'chat' && entry.chatId === groupOnScreen && (entry.isAsked || entry.isDown)
+  const others = entries.some(isShown) ? entries.filter((entry) => !isShown(entry)) : entries
+  return others
+    .flatMap((entry) => (entry.kind === 'chat' && entry.isAsked && !entry.isDown && !hasUnsentWords(entry.chatId) ? entry.chatId : []))
+    .reduce<Entries>(minimize, others)
+}
+
+const replace = (entries: Entries, group: string, next: ComposeEntry): Entries =>
+  entries.map((entry) => {
+    const { isAsked, isDown } = entry
+    return groupOfEntry(entry) === group ? { ...next, ...(isAsked && { isAsked }), ...(isDown && { isDown }) } : entry
+  })
 
 /** When a draft is sent, its chat takes the draft's place. */
 export const becomeChat = (entries: Entries, draftId: string, chatId: ChatId): Entries =>

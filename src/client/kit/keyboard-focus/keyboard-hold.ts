@@ -55,13 +55,16 @@ export function letGoOnceReady(letGo: () => void, framesLeft: number = TEXT_WAIT
 type Focusing = {
   framesLeft?: number
   onFocused?: (words: HTMLElement) => void
+  /** Ends the wait. */
+  signal?: AbortSignal
   /** The screen that contains the composer. */ screen?: string
 }
 
 /** Focuses the composer of the current chat as soon as it is drawn. */
 export function focusComposerWhenDrawn(focusing: Focusing = {}): void {
-  const { framesLeft = DRAW_WAIT_FRAMES, onFocused, screen = '[data-app-tab-active]' } = focusing
+  const { framesLeft = DRAW_WAIT_FRAMES, onFocused, screen = '[data-app-tab-active]', signal } = focusing
   requestAnimationFrame(() => {
+    if (signal?.aborted) return
     const home = document.querySelector<HTMLElement>(`${screen} ${COMPOSER}`)
     const words = home?.isContentEditable ? home : home?.querySelector<HTMLElement>('[contenteditable="true"], textarea')
     if (words?.checkVisibility()) {

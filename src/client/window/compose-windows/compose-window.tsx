@@ -11,10 +11,10 @@ import { useDrafts } from '../../features/chat/drafts/use-drafts.ts'
 import { FootBar } from '../frame/foot-bar.tsx'
 import { DraftBox } from '../../features/chat/new-chat/draft-box.tsx'
 import type { DraftPlace } from '../../features/chat/new-chat/draft-place.ts'
-import { becomeChat, becomeDraft, composeAtom, minimizeDraft } from '../../common/tabs/compose-state.ts'
+import { becomeChat, becomeDraft, composeAtom, minimize } from '../../common/tabs/compose-state.ts'
+import { keepWriting } from './keep-writing.ts'
+import { isDictatingIn } from './unsent-words.ts'
 import { SmallWindow, WindowButton, type SmallWindowPosition } from './small-window.tsx'
-
-const isDictatingIn = (window: Element) => window.querySelector('[data-dictating]') !== null
 
 /** A new chat in a small window above the window's screens. */
 export function ComposeWindow({ draft, standing }: { draft: Draft; standing: SmallWindowPosition }) {
@@ -26,8 +26,9 @@ export function ComposeWindow({ draft, standing }: { draft: Draft; standing: Sma
     (): DraftPlace => ({
       // The window keeps its draft, even if that is empty.
       follow() {},
-      open: (chatId, draftId) => setEntries((entries) => becomeChat(entries, draftId, chatId)),
-      giveBack: (chatId, draftId) => setEntries((entries) => becomeDraft(entries, chatId, draftId)),
+      open: (chatId, draftId) => keepWriting(draftGroupOf(draftId), chatId, () => setEntries((now) => becomeChat(now, draftId, chatId))),
+      giveBack: (chatId, draftId) =>
+        keepWriting(chatId, draftGroupOf(draftId), () => setEntries((now) => becomeDraft(now, chatId, draftId))),
     }),
     [setEntries],
   )
@@ -35,7 +36,7 @@ export function ComposeWindow({ draft, standing }: { draft: Draft; standing: Sma
     <SmallWindow
       buttons={
         <>
-          <WindowButton icon={Minus} label="Put down" onClick={() => setEntries((entries) => minimizeDraft(entries, id))} />
+          <WindowButton icon={Minus} label="Put down" onClick={() => setEntries((entries) => minimize(entries, group))} />
           {/* Removes the composer at once, which saves its latest text. */}
           <WindowButton icon={Maximize2} label="Bring back" onClick={() => flushSync(() => bringBack(group, draftHref(id)))} />
         </>

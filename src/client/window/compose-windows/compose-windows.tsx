@@ -2,7 +2,7 @@ import { useAtom, useAtomValue, useSetAtom } from 'jotai'
 import { useContext, useEffect, useLayoutEffect, useSyncExternalStore } from 'react'
 import { useQuery } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { Maximize2 } from 'lucide-react'
+import { Maximize2, Minus } from 'lucide-react'
 import { flushSync } from 'react-dom'
 import { areDraftsHereAtom, draftsAtom } from '../../common/base/drafts.ts'
 import { AppZoomContext } from '../../kit/hooks/use-app-zoom-style.ts'
@@ -12,7 +12,21 @@ import { useDropWithTabs } from '../../features/chat/drafts/open-drafts.ts'
 import { useDrafts } from '../../features/chat/drafts/use-drafts.ts'
 import { FeedbackBar } from '../rail/feedback-bar.tsx'
 import { FOOT_BAR_WIDTH, useRoomForFootBars } from '../frame/foot-bar.tsx'
-import { becomeDraft, chatBelowAtom, composeAtom, type ComposeEntry, groupOfEntry, raise, remove } from '../../common/tabs/compose-state.ts'
+import {
+  becomeDraft,
+  chatBelowAtom,
+  composeAtom,
+  type ComposeEntry,
+  groupOfEntry,
+  minimize,
+  raise,
+  remove,
+} from '../../common/tabs/compose-state.ts'
+import { focusComposerAtEnd } from '../../common/comments/focus-composer.ts'
+import { draftGroupOf } from '../../../shared/tab-groups.ts'
+import { ChatBar } from './chat-bar.tsx'
+import { keepWriting } from './keep-writing.ts'
+import { useLeaveAsked } from './use-leave-asked.ts'
 import { ComposeBar, ComposeWindow } from './compose-window.tsx'
 import { arrangeCompose } from './layout-compose.ts'
 import { chatHref } from '../../../shared/screen-routes.ts'
@@ -34,6 +48,7 @@ export function ComposeWindows() {
   const shownTab = useAtomValue(shownTabAtom)
   const { deleteDraft, putAway } = useDrafts()
   useDropWithTabs(deleteDraft)
+  useLeaveAsked()
   const feedback = useAtomValue(feedbackDraftAtom)
   const hasFeedback = isFeedbackWaiting(feedback)
   const chatWidth = useAtomValue(chatBelowAtom)
@@ -65,18 +80,27 @@ export function ComposeWindows() {
       {placed.map(({ entry, group, right, width: wide }) => {
         const standing = { right, width: wide }
         if (!entry) return hasFeedback && <FeedbackBar draft={feedback} key={group} placement={{ right }} />
-        if (entry.kind === 'chat') return <ChatWindow chatId={entry.chatId} key={group} standing={standing} />
+        const open = (raised: ComposeEntry) => {
+          setEntries((now) => raise(now, raised))
+          focusComposerAtEnd(group)
+        }
+        if (entry.kind === 'chat') {
+          const { chatId, isDown } = entry
+          if (!isDown) return <ChatWindow chatId={chatId} key={group} standing={standing} />
+          const close = () => setEntries((now) => remove(now, group))
+          // Whoever opens it again wants to have it with them, like one that they have popped out.
+          return <ChatBar chatId={chatId} key={group} onClose={close} onOpen={() => open({ kind: 'chat', chatId })} right={right} />
+        }
         const draft = draftOf(entry.draftId)
         if (!draft) return null
         if (!entry.isDown) return <ComposeWindow draft={draft} key={group} standing={standing} />
-        const open = () => setEntries((now) => raise(now, { kind: 'draft', draftId: draft.id }))
-        return <ComposeBar draft={draft} key={group} onClose={() => putAway(draft.id)} onOpen={open} right={right} />
+        return <ComposeBar draft={draft} key={group} onClose={() => putAway(draft.id)} onOpen={() => open(entry)} right={right} />
       })}
     </div>
   )
 }
 
-const isBar = (entry: ComposeEntry) => entry.kind === 'draft' && entry.isDown === true
+const isBar = (entry: ComposeEntry) => entry.isDown === true
 
 /** Moves the chat or file below aside, so that what one writes there isn't covered. `width` is how much of the window's end is taken. */
 function useRoomForSmallWindows(width: number): void {
@@ -102,11 +126,18 @@ function ChatWindow({ chatId, standing }: { chatId: ChatId; standing: SmallWindo
   const sentPrompt = useAtomValue(sentWordsAtom)[chatId]
   const close = () => setEntries((entries) => remove(entries, chatId))
   useWordsOfBlankChat(chatId, (draftId) =>
-    draftId === undefined ? close() : setEntries((entries) => becomeDraft(entries, chatId, draftId)),
+    draftId === undefined
+      ? close()
+      : keepWriting(chatId, draftGroupOf(draftId), () => setEntries((entries) => becomeDraft(entries, chatId, draftId))),
   )
   return (
     <SmallWindow
-      buttons={<WindowButton icon={Maximize2} label="Bring back" onClick={() => flushSync(() => bringBack(chatId, chatHref(chatId)))} />}
+      buttons={
+        <>
+          <WindowButton icon={Minus} label="Put down" onClick={() => setEntries((entries) => minimize(entries, chatId))} />
+          <WindowButton icon={Maximize2} label="Bring back" onClick={() => flushSync(() => bringBack(chatId, chatHref(chatId)))} />
+        </>
+      }
       group={chatId}
       isTall
       onClose={close}

@@ -1,6 +1,15 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, test } from 'vitest'
-import { becomeChat, becomeDraft, floatingDrafts, raise, remove, type ComposeEntry } from '../../common/tabs/compose-state.ts'
+import {
+  becomeChat,
+  becomeDraft,
+  floatingDrafts,
+  leaveAsked,
+  minimize,
+  raise,
+  remove,
+  type ComposeEntry,
+} from '../../common/tabs/compose-state.ts'
 import { arrangeCompose, layoutCompose } from './layout-compose.ts'
 
 const wide = (id: string, width = 400) => ({ id, width })
@@ -50,4 +59,26 @@ test('a draft and its chat are in one place, each once', () => {
   expect(raise([one, two], one)).toEqual([two, one])
   expect(remove([one, two], 'draft:two')).toEqual([one])
   expect(floatingDrafts([[one, { kind: 'later' }], undefined, sent])).toEqual(new Set(['one', 'two']))
+})
+
+test('chats begun with “Ask” are minimised when the person goes elsewhere, and only the latest has a bar', () => {
+  const chat = (id: string, more: object = {}): ComposeEntry => ({ kind: 'chat', chatId: `2026-10-14-${id}-x1` as ChatId, ...more })
+  const draft: ComposeEntry = { kind: 'draft', draftId: 'one', isAsked: true }
+  const [asked, down] = [{ isAsked: true }, { isDown: true }]
+  const leave = (entries: ComposeEntry[], groupOnScreen?: string) =>
+    leaveAsked(entries, { groupOnScreen, hasUnsentWords: (id) => id.includes('unsent') })
+  const stays = [draft, chat('popped-out'), chat('unsent', asked)]
+  expect(leave(stays)).toBe(stays)
+  expect(leave([chat('first', down), ...stays, chat('second', asked), chat('third', asked)])).toEqual([
+    ...stays,
+    chat('third', { ...asked, ...down }),
+  ])
+  // A chat that is on screen has no bar.
+  expect(leave([chat('second', down), chat('unsent', asked)], '2026-10-14-unsent-x1')).toEqual([chat('second', down)])
+
+  const sent = becomeChat([draft], 'one', '2026-10-14-plans-x1' as ChatId)
+  expect(sent).toEqual([chat('plans', asked)])
+  const drafts = minimize(minimize([draft, chat('second', down)], 'draft:one'), '2026-10-14-second-x1')
+  expect(drafts).toEqual([{ ...draft, ...down }, chat('second', down)])
+  expect(raise(drafts, drafts[0])).toEqual([chat('second', down), draft])
 })

@@ -142,3 +142,19 @@ test.each([
 ])('a tab opens %s at %s', (address, href) => {
   expect(openLinkAddress(address)).toBe(href)
 })
+
+test.each<[string, boolean, string, string, number?]>([
+  ['the next file beside its folder', true, '/files?file=a.md&tree=~', '/files?file=b.md&tree=~'],
+  ['a row that is selected beside it', false, '/files?file=a.md&tree=~', '/files?file=a.md&tree=~&select=c.md'],
+  ['the first letter of a new chat', false, '/chats', '/chats?draft=one'],
+  ['its chat, once it is sent', false, '/chats?draft=one', '/chats/2026-10-14-plans-x1'],
+  ['a draft chosen from the list', true, '/chats', '/chats?draft=one', 1],
+  ['a chat from a new one', true, '/chats', '/chats/2026-10-14-plans-x1', 1],
+])('whether the person is elsewhere: %s', (_what, isElsewhere, from, to, index = 0) => {
+  const at = (pathname: string, step: number): TabsModel => ({
+    ...model('ab'),
+    tabs: [tab('a', { pathname, history: { entries: [from, to], index: step } }), tab('b', { pathname: from })],
+  })
+  expect(strip.isElsewhere(at(from, 0), at(to, index))).toBe(isElsewhere)
+  expect(strip.isElsewhere(at(from, 0), strip.selectTab(at(from, 0), 'b'))).toBe(true)
+})

@@ -119,6 +119,16 @@ export function walkTab(model: TabsModel, id: string, href: string): TabsModel {
   return changeTab(model, id, (tab) => ({ ...tab, pathname: href, history: pushed(historyOf(tab), href) }))
 }
 
+/** Whether the person has gone to another tab, file, place or chat. */
+export function isElsewhere(before: TabsModel, now: TabsModel): boolean {
+  const [was, is] = [before, now].map(({ selectedId, tabs }) => tabs.find(({ id }) => id === selectedId))
+  if (!was || !is || was.id !== is.id) return was !== is
+  // With its first letter, a new chat gets the address of its draft, and then that of its chat.
+  const isNewChat = historyOf(was).index === historyOf(is).index && matchScreen(was.pathname).kind === 'inbox'
+  return !isNewChat && thingAt(was.pathname) !== thingAt(is.pathname)
+}
+const thingAt = (href: string) => tabIdentityOf(href) ?? href.replace(/\?.*/s, '')
+
 export const historyOf = (tab: AppTab): TabHistory => tab.history ?? { entries: [tab.pathname], index: 0 }
 
 /** The strip tab that shows what an address shows, preferably the selected one. */

@@ -8,6 +8,7 @@ import { attachedPathsOf } from '../composer/draft-content.ts'
 import type { ReadingKey } from '../composer/reading-keys.ts'
 import { PromptInput, type PromptInputHandle } from '../composer/prompt-input.tsx'
 import { itemOf, useFolderItems } from '../composer/use-folder-items.ts'
+import { useIsFloating } from '../../../common/tabs/floating.ts'
 import { isKeyboardInList } from '../../../kit/keyboard-focus/keyboard-hold.ts'
 import { ReplyNote, ReplyNoteButton } from '../transcript/composer-dock/index.ts'
 import type { ConversationSends } from '../../../common/chats/contexts.ts'
@@ -56,6 +57,7 @@ export function ChatComposer(props: ChatComposerProps) {
   const { chatId, composer, isUp, reply } = props
   const { BesideReply, hasMarkedAsks, MarkedComments, menu } = useContext(ChatScreenServicesContext)
   const { box, draft } = reply
+  const isFloating = useIsFloating()
   const drafts = useAtomValue(draftsAtom)
   useEffect(() => {
     const shown = draft.follow()
@@ -93,8 +95,8 @@ export function ChatComposer(props: ChatComposerProps) {
           {props.modelNotice}
         </>
       }
-      // If the person is moving through the chat list by keyboard, leave the focus there.
-      autoFocus={isUp && !isKeyboardInList()}
+      // If the person is moving through the chat list by keyboard, leave the focus there. A small window gets it from whoever opens it.
+      autoFocus={isUp && !isFloating && !isKeyboardInList()}
       box={box}
       chooseModel={props.chooseModel}
       context={

@@ -38,7 +38,7 @@ beforeEach(async () => {
 test('a question floats above what it is about, and is only started once however often it is requested', () => {
   for (const context of [[letter], [letter], [page]]) commentInDraft({ context }, window)
   expect(drafts().map(({ context }) => context)).toEqual([[letter], [page]])
-  expect(store.get(composeAtom)).toEqual(drafts().map(({ id }) => ({ kind: 'draft', draftId: id })))
+  expect(store.get(composeAtom)).toEqual(drafts().map(({ id }) => ({ kind: 'draft', draftId: id, isAsked: true })))
 })
 
 test('it belongs to the project that is open, or else to the one that the inbox beside it shows, but to none in Files', () => {

@@ -2,11 +2,11 @@ import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import type { createStore } from 'jotai'
 import type { DraftContext } from '../../../../shared/drafts.ts'
 import { draftHref, INBOX_HREF, sameHref } from '../../../../shared/screen-routes.ts'
-import { draftOfGroup } from '../../../../shared/tab-groups.ts'
+import { draftGroupOf, draftOfGroup } from '../../../../shared/tab-groups.ts'
 import { draftsAtom } from '../../../common/base/drafts.ts'
 import type { AppTabs } from '../../../common/tabs/app-tabs/app-tabs.ts'
 import { appTabsAtom } from '../../../common/tabs/app-tabs/app-tabs-atom.ts'
-import { composeAtom } from '../../../common/tabs/compose-state.ts'
+import { composeAtom, groupOfEntry } from '../../../common/tabs/compose-state.ts'
 import { popOut } from '../drafts/pop-out.ts'
 import { isLeftEmpty } from '../drafts/holds-something.ts'
 import { putInByCommentAtom, putInOf } from '../drafts/put-in-by-comment.ts'
@@ -48,7 +48,10 @@ export function moveAsksToDraft(askIds: readonly string[], { store, strip }: Nei
   else focusComposerAtEnd()
 }
 
-const bringUp = (draftId: string, { store, strip }: Neighbours) => popOut({ kind: 'draft', draftId }, { store, strip })
+function bringUp(draftId: string, { store, strip }: Neighbours): void {
+  const isOut = store.get(composeAtom).find((entry) => groupOfEntry(entry) === draftGroupOf(draftId))
+  popOut(isOut ?? { kind: 'draft', draftId, isAsked: true }, { store, strip })
+}
 
 const draftsInSmallWindows = ({ get }: Store) =>
   get(composeAtom).flatMap((entry) => (entry.kind === 'draft' ? (get(draftsAtom).find(({ id }) => id === entry.draftId) ?? []) : []))

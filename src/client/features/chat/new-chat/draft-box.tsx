@@ -77,7 +77,8 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
             <ModelTrouble chooseModel={() => picker.current?.open()} isNewChat modelURI={modelURI} onChoose={choose} ref={trouble} />
           </>
         }
-        autoFocus={isUp && !isFromLink}
+        // A small window gets the focus from whoever opens it.
+        autoFocus={isUp && !isFloating && !isFromLink}
         chooseModel={() => picker.current?.open()}
         context={
           newDraft && (

@@ -1,0 +1,24 @@
+import { useStore } from 'jotai'
+import { useEffect } from 'react'
+import { appTabsAtom } from '../../common/tabs/app-tabs/app-tabs-atom.ts'
+import { composeAtom, leaveAsked } from '../../common/tabs/compose-state.ts'
+import { getTabRouter } from '../../common/tabs/app-tabs/strip-routers.ts'
+import { isElsewhere } from '../../common/tabs/model/strip-model.ts'
+import { groupOnScreenAtom } from '../../common/tabs/window-tabs/group-on-screen.ts'
+import { hasUnsentWords } from './unsent-words.ts'
+
+/** Minimises the chats begun with "Ask" as soon as the person goes elsewhere, before the window draws what they have opened. */
+export function useLeaveAsked(): void {
+  const store = useStore()
+  useEffect(() => {
+    let before = store.get(appTabsAtom)
+    return store.sub(appTabsAtom, () => {
+      const now = store.get(appTabsAtom)
+      // A file that was renamed is still the same.
+      const isReaddressed = getTabRouter(now.selectedId ?? '')?.history.location.state.isReaddressed
+      const isGone = !isReaddressed && isElsewhere(before, now)
+      before = now
+      if (isGone) store.set(composeAtom, (entries) => leaveAsked(entries, { groupOnScreen: store.get(groupOnScreenAtom), hasUnsentWords }))
+    })
+  }, [store])
+}

@@ -14,11 +14,8 @@ import { forgetHeldUpTurn, heldUpTurnOf } from './held-up/held-up-turns.ts'
 import { SendInputSchema, sendMessage, takeBackSend } from './send.ts'
 import { chosenModel } from './step/model-client.ts'
 import { stopAgents } from './stop.ts'
-import { childTask, isAtWork } from './tasks/child-tasks.ts'
-import { deliver } from './tasks/hand-work.ts'
-
-/** What a task is told when it goes on. */
-const INTERRUPTED = 'The app was closed while you were at work. Go on from where you were.'
+import { childTask } from './tasks/child-tasks.ts'
+import { goOnWith } from './tasks/hand-work.ts'
 
 const ofChat = z.object({ id: ChatIdSchema })
 const mayNameSession = ofChat.extend({ sessionId: StoreId.SessionSchema.optional() })
@@ -57,12 +54,11 @@ export const agent = {
       throw toProcedureError(error, errors)
     }
   }),
-  /** Lets a task go on that the end of the app interrupted. Does nothing if it is at work again. */
+  /** Lets a task go on that failed or was cut off by the end of the app. */
   goOnWithTask: procedure.input(ofChat.extend({ sessionId: StoreId.SessionSchema })).handler(async ({ context, errors, input }) => {
     const task = await childTask(input.id, input.sessionId)
     if (!task) throw errors.NOT_FOUND({ message: 'That task is no longer there', cause: undefined })
-    if (task.stoppedBy !== 'app' || isAtWork(input.id, input.sessionId)) return
-    await deliver({ command: 'Go on', task, text: INTERRUPTED, workspaceRef: context.workspaceRef })
+    await goOnWith(task, context.workspaceRef)
   }),
   /** Keeps a turn that waits for the connection from running again. */
   leaveHeldUp: procedure.input(ofChat).handler(({ input }) => forgetHeldUpTurn(input.id)),

@@ -3,17 +3,19 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
-import { newSessionIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
+import { newMessageIn, newSessionIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId, PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { isFinishedReply } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { normalizeId } from '../../shell/commands/job-control/job-ids.ts'
 import { listBackgroundProcesses } from '../../shell/processes/background/registry.ts'
 import { isWorking, type WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { newMessage } from '../messages/new-message.ts'
 import { addChildTask } from './add-task.ts'
 import { chatModel } from './chat-model.ts'
-import { handingWork, type Task } from './child-tasks.ts'
+import { handingWork, isAtWork, type Task } from './child-tasks.ts'
+import { messagesOf } from './reports/task-event.ts'
 
 /** `signal` belongs to the call that gives out the work. After it is aborted, no task takes the work up. */
 type ByCall = { signal?: AbortSignal | undefined; workspaceRef: WorkspaceActorRef }
@@ -120,6 +122,22 @@ export async function deliver({ command, interrupt = false, signal, task, text, 
     refuseWhenStopped(signal)
     workspaceRef.send({ type: 'addMessage', id: chatId, interrupt, message, model, saved: true, sessionId })
     return { message, running }
+  })
+}
+
+/**
+ * Lets a task go on that failed or was cut off by the end of the app. It isn't sent anything: the person asked for it, not the chat. Does
+ * nothing if the task is at work again or has finished.
+ */
+export async function goOnWith(task: Task, workspaceRef: WorkspaceActorRef): Promise<void> {
+  const { chatId, id: sessionId } = task
+  refuseWhenTrashed(workspaceRef, chatId)
+  const last = (await messagesOf(task)).findLast(({ role }) => role === 'assistant')
+  if ((last && isFinishedReply(last)) || isAtWork(chatId, sessionId)) return
+  await handingWork({ chatId, sessionId }, async () => {
+    const model = await chatModel('Go on', chatId)
+    unwrap(await ChatWrites.setting(chatId, sessionId, { field: 'askedAgain', value: newMessageIn(chatId) }))
+    workspaceRef.send({ type: 'runSession', id: chatId, ifIdle: true, model, sessionId })
   })
 }
 

@@ -11,7 +11,8 @@ import { hasWakeOnItsWay } from '../wakes/on-its-way.ts'
 import type { TurnsOptions } from '../session/turns.fixture.ts'
 import { MAX_OUTPUT_LIMIT_RUN } from '../step/turn-note.ts'
 import { createTurnStages } from '../turn-stages.ts'
-import { liveTasks } from './live-tasks.ts'
+import { goOnWith } from './hand-work.ts'
+import { listedTasks, liveTasks } from './live-tasks.ts'
 import { taskBrowser } from './services.ts'
 import { checkOverdue } from './reports/overdue.ts'
 import { messagesOf, turnStartIn } from './reports/task-event.ts'
@@ -150,6 +151,44 @@ test('eight simultaneous tasks are reported once each, in the order in which the
     't7 person',
     't8 agent',
   ])
+})
+
+test('a task that was cut off or failed goes on under its one card, and one to which the chat sends more gets another', async () => {
+  const { actor, chatId, provider } = await open()
+  const sendingOn = { parts: [shell("tesselwick task send t1 <<'EOF'\nTASK one: and the red one?\nEOF")] }
+  answerTask(provider, 'one', { parts: ['The blue one is ', endless] }, 'is cheapest.', { parts: ['Let me ', endless] }, 'It is red.')
+  answerTask(provider, 'two', { status: 503, headers: { 'x-should-retry': 'false' } }, 'Did two.')
+  provider.answerWhen(({ text }) => text.includes('News of ') && !text.includes('red one'), 'So it is.')
+  provider.answer({ parts: [startingTasks('one', 'two')] }, 'Begun.', sendingOn, 'Asked.', sendingOn, 'Asked again.', 'It is.')
+  await chat.say('Do both')
+  const taskNow = async (handle: string) => (await listedTasks(chatId, [])).find((task) => task.handle === handle)!
+  const rests = (handle: string, line: string) =>
+    vi.waitFor(async () => expect(await taskNow(handle)).toMatchObject({ status: { line }, working: false }))
+  const goOn = async (handle: string) =>
+    goOnWith(
+      (await chat.tasks()).find((task) => task.handle === handle)!,
+      actor,
+    )
+  await vi.waitFor(async () => expect(await chat.said((await taskNow('t1')).id)).toEqual(['The blue one is']))
+  actor.send({ type: 'stopSessions', id: chatId, notice: { by: 'app', wakesChat: false }, sessionId: (await taskNow('t1')).id })
+  await rests('t1', 'Interrupted when the app closed')
+  await vi.waitFor(async () => expect(await taskNow('t2')).toMatchObject({ status: { kind: 'failed' }, working: false }))
+
+  await Promise.all([goOn('t1'), goOn('t1'), goOn('t2')])
+  await rests('t1', 'The blue one is cheapest.')
+  await rests('t2', 'Did two.')
+  // What is done doesn't begin again.
+  await goOn('t2')
+  expect((await taskNow('t1')).stoppedBy).toBeUndefined()
+  expect([(await taskNow('t1')).slices.length, (await taskNow('t2')).slices.length]).toEqual([1, 1])
+
+  await chat.say('And the red one?')
+  await vi.waitFor(async () => expect(await chat.said((await taskNow('t1')).id)).toContain('Let me'))
+  await stopAgents({ id: chatId, sessionId: (await taskNow('t1')).id }, actor)
+  await rests('t1', 'Stopped')
+  await chat.say('Do ask')
+  await rests('t1', 'It is red.')
+  expect((await taskNow('t1')).slices).toMatchObject([{ line: 'The blue one is cheapest.' }, { stopped: true }, { line: 'It is red.' }])
 })
 
 test('stopping the chat while it starts tasks leaves none of them running', async () => {

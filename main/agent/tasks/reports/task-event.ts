@@ -9,6 +9,7 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { lastAssistantTextIn } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { latestStepIn } from '@tesselwick/workspace/lib/transcript/latest-step.ts'
+import { resumesIn } from '@tesselwick/workspace/lib/transcript/task-slices.ts'
 import { shellPath } from '../../../shell/paths/spelling.ts'
 import { leftRunning } from '../../../shell/processes/background/session-processes.ts'
 import { CARD_WAKES_IT } from '../../notes/texts/tasks.ts'
@@ -127,9 +128,12 @@ export async function stillWorkingEvent(task: Task): Promise<TaskEvent> {
   }
 }
 
-/** Returns when the current turn began, which is with the last message that found the session at rest. */
-export const turnStartIn = (messages: readonly SessionMessage[]): Date | undefined =>
-  messages.findLast(({ metadata, role }) => role === 'user' && !metadata.joinedMidTurn)?.metadata.createdAt
+/** Returns when the current turn began: with the last message that found the session at rest, or when the task went on after that. */
+export function turnStartIn(messages: readonly SessionMessage[]): Date | undefined {
+  const message = messages.findLast(({ metadata, role }) => role === 'user' && !metadata.joinedMidTurn)?.metadata.createdAt
+  const resumed = resumesIn(messages).at(-1)?.at
+  return message && resumed && resumed > message ? resumed : message
+}
 
 /** Returns the pages that the task visited and the files that it wrote, each listed once at its latest time. */
 export function trajectorySince(messages: readonly SessionMessage[], since = new Date()): string[] {

@@ -32,6 +32,27 @@ test('a task is split where its chat sent it more, and each part keeps its own e
   expect(taskSlices([])).toEqual([])
 })
 
+const aborted = (reason: string) => ({ error: { kind: 'aborted' as const, message: 'Aborted', reason } })
+const hours = (count: number) => count * 3_600_000
+
+test('a task that went on stays one part, which leaves out the rest, and one that was stopped for good says so', () => {
+  const { agent, messages, user } = createSession()
+  user(fromChat)
+  const cut = agent([text('Let me ')], aborted('app'))
+  const next = new Date(lastWrittenAt(cut).valueOf() + hours(14))
+  agent([text('see.')], { createdAt: next, finishedAt: next })
+  // As earlier versions recorded it.
+  user([note('fromChat', { kind: 'message', text: 'The app was closed while you were at work. Go on from where you were.' })])
+  agent([call('bash', {}, { state: 'output-error', errorText: 'This action was stopped by you.' })])
+  user(fromChat)
+  agent([text('Did it')])
+  const [first, second, ...more] = taskSlices(messages)
+  expect(first).toMatchObject({ from: messages[0].id, restedMs: hours(14), stopped: true })
+  expect(second).toMatchObject({ line: 'Did it' })
+  expect(second).not.toHaveProperty('stopped')
+  expect(more).toEqual([])
+})
+
 test('a summary written later changes no end', () => {
   const late = new Date(Date.UTC(2030, 0))
   const { agent } = createSession()

@@ -1,7 +1,10 @@
 import type { MessageId } from '../ids/store-id.ts'
+import { INTERRUPTED_TOOL_CALL_ERROR_TEXT } from '../records/write/current-part.ts'
 import type { SessionMessage } from '../session-message/message.ts'
 import { describeMessageError } from '../session-message/error-words.ts'
+import { isToolPart } from '../session-message/predicates.ts'
 import { lastAssistantTextIn } from '../session-message/readings.ts'
+import { stopOf, type StopReason } from '../session-message/stopped-call.ts'
 import { excerptOf } from './excerpt.ts'
 import { latestStepIn } from './latest-step.ts'
 
@@ -14,6 +17,10 @@ export type TaskSlice = {
   failed?: true
   /** The chat sent another message before the task had finished its reply. */
   handedOn?: true
+  /** The task was stopped before it was done, and the chat sent another message later. */
+  stopped?: true
+  /** How long the task rested before it went on with this section. */
+  restedMs?: number
   /** A line that says how the section ended. */
   line?: string
 }
@@ -28,7 +35,11 @@ export function taskSlices(messages: readonly SessionMessage[]): TaskSlice[] {
   return runs.map((run, at) => sliceOf(run, runs[at + 1]?.[0].metadata.createdAt.getTime()))
 }
 
-const isFromChat = ({ parts, role }: SessionMessage) => role === 'user' && parts.some(({ type }) => type === 'data-fromChat')
+/** Earlier versions wrote this in the chat's name when the person let a task go on. */
+const WENT_ON = 'The app was closed while you were at work. Go on from where you were.'
+
+const isFromChat = ({ parts, role }: SessionMessage) =>
+  role === 'user' && parts.some((part) => part.type === 'data-fromChat' && part.data.text !== WENT_ON)
 
 /** `cut` is the start of the next section. Anything that the task did later isn't part of this one. */
 function sliceOf(run: readonly SessionMessage[], cut = Infinity): TaskSlice {
@@ -41,12 +52,15 @@ function sliceOf(run: readonly SessionMessage[], cut = Infinity): TaskSlice {
   const endedInIt = !hasNext || (finishedAt !== undefined && finishedAt.getTime() <= cut)
   const { failed, line } = endingOf(trimmed, endedInIt)
   const written = trimmed.reduce((latest, message) => Math.max(latest, lastWrittenAt(message)), 0)
+  const restedMs = resumesIn(trimmed).reduce((sum, resume) => sum + resume.restedMs, 0)
   return {
     from: run[0].id,
     startedAt: run[0].metadata.createdAt,
     endedAt: new Date(Math.min(cut, written)),
     ...(failed ? { failed } : {}),
     ...(hasNext && !endedInIt ? { handedOn: true } : {}),
+    ...(hasNext && endedInIt && wasStopped(trimmed) ? { stopped: true } : {}),
+    ...(restedMs ? { restedMs } : {}),
     ...(line === undefined ? {} : { line }),
   }
 }
@@ -61,6 +75,33 @@ function endingOf(run: readonly SessionMessage[], endedInIt: boolean): { failed:
   if (summary) return { failed: false, line: summary.data.words }
   const line = said ? excerptOf(said) : latestStepIn(run)
   return line ? { failed: false, line } : { failed: false }
+}
+
+/** Whether the work of a section ended because somebody stopped it or the app ended. */
+function wasStopped(run: readonly SessionMessage[]): boolean {
+  const last = run.findLast(({ role }) => role === 'assistant')
+  if (!last || lastAssistantTextIn(run)) return false
+  const { error } = last.metadata
+  return error ? error.kind === 'aborted' && error.reason !== 'timeout' : hasStoppedCall(last)
+}
+
+const STOPS: ReadonlySet<StopReason | undefined> = new Set<StopReason>(['agent', 'app', 'person', 'unknown'])
+const hasStoppedCall = ({ parts }: SessionMessage) =>
+  parts.some((part) => isToolPart(part) && (STOPS.has(stopOf(part)) || part.errorText === INTERRUPTED_TOOL_CALL_ERROR_TEXT))
+
+/** Finds where a session went on after it had been stopped or had failed, with how long it rested before. */
+export function resumesIn(messages: readonly SessionMessage[]): { at: Date; restedMs: number }[] {
+  const replies = messages.filter(({ role }) => role === 'assistant')
+  return replies.slice(1).flatMap(({ metadata: { createdAt: at } }, index) => {
+    const before = replies[index]
+    return endedWork(before) ? [{ at, restedMs: Math.max(0, at.getTime() - lastWrittenAt(before)) }] : []
+  })
+}
+
+/** Whether the agent rested after a reply that wasn't complete. It didn't if it tried again by itself, or read a message instead. */
+function endedWork(reply: SessionMessage): boolean {
+  const { error, retryAt } = reply.metadata
+  return error ? !retryAt && error.reason !== 'message' : hasStoppedCall(reply)
 }
 
 /** When the work in a message last changed, in milliseconds. Ignores the summary, which is written after the work is done. */

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { isStillToBeListed, taskCardFacts } from './task-facts.ts'
+import { taskLine } from './turn/task-card-row.tsx'
 
 const [first, second, third] = [1, 2, 3].map(() => StoreId.newMessageId())
 const at = (minute: number) => new Date(Date.UTC(2026, 4, 4, 9, minute))
@@ -25,6 +26,9 @@ test('each card describes its own part of the task', () => {
   expect(taskCardFacts(task, third)).toMatchObject({ step: 'Call the second', stoppable: true, working: true })
   expect(taskCardFacts(task, third)).not.toHaveProperty('ranMs')
   expect(taskCardFacts(task, 'not listed yet')).toEqual({ failed: false, stoppable: false, title: 'Compare coaches', working: true })
+  const stopped = { ...task, slices: task.slices.with(0, { ...task.slices[0], restedMs: 60_000, stopped: true }) }
+  expect(taskLine(taskCardFacts(stopped))).toBe('Stopped')
+  expect(taskCardFacts(stopped)).toMatchObject({ ranMs: 60_000, stopped: true })
   const over = { ...task, slices: [], working: false, status: { kind: 'failed' as const, line: 'No answer' } }
   expect(taskCardFacts(over)).toMatchObject({ ended: 'No answer', failed: true, ranMs: 540_000 })
   const paused = { ...over, status: { kind: 'done' as const, line: 'Paused for the dates', isPaused: true as const } }

@@ -15,7 +15,9 @@ export type TaskCardFacts = {
   stopped?: boolean
   /** The task ended waiting for the person, or for something else that it needs. */
   waiting?: boolean
+  /** How long it worked, without rests. */
   ranMs?: number
+  /** When it would have started if it hadn't rested. */
   startedAt?: Date
   step?: string
   /** The chat's list no longer includes the task, as in a branched chat. */
@@ -39,18 +41,18 @@ export function taskCardFacts(task: ToldTask, from?: string): TaskCardFacts {
   // The list doesn't include the message yet, so its work has only just begun.
   if (at < 0) return { failed: false, stoppable: false, title, working: true }
   const slice = slices.at(at)
+  const began = new Date((slice?.startedAt ?? createdAt).getTime() + (slice?.restedMs ?? 0))
   if (slice && at < slices.length - 1)
     return {
       title,
       working: false,
       stoppable: false,
       failed: slice.failed === true,
-      ranMs: slice.endedAt.getTime() - slice.startedAt.getTime(),
-      startedAt: slice.startedAt,
-      ...(slice.line !== undefined && { ended: slice.line }),
+      ranMs: slice.endedAt.getTime() - began.getTime(),
+      startedAt: began,
+      ...(slice.stopped ? { stopped: true } : slice.line !== undefined && { ended: slice.line }),
       ...(slice.handedOn && { handedOn: true }),
     }
-  const began = slice?.startedAt ?? createdAt
   const ended = status.summary ?? status.line
   return {
     title,
@@ -61,7 +63,7 @@ export function taskCardFacts(task: ToldTask, from?: string): TaskCardFacts {
     ...(stoppedBy && !working && { stopped: true }),
     ...((status.kind === 'waiting' || (status.isPaused && !stoppedBy)) && { waiting: true }),
     ...(!working && { ranMs: (slice?.endedAt ?? updatedAt).getTime() - began.getTime() }),
-    ...(slice && { startedAt: slice.startedAt }),
+    ...(slice && { startedAt: began }),
     ...(step !== undefined && { step }),
   }
 }

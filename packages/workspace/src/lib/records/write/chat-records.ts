@@ -185,8 +185,9 @@ export class ChatRecords {
    */
   stopped(chatId: ChatId, sessionId: SessionId, by: Stop['by'], asked?: Date): Promise<void> {
     return this.#on(chatId, (chat) => {
-      const { messages = [], stopped } = chat.session(sessionId) ?? {}
-      const isKnown = stopped?.by === by && (stopHolds(stopped, { messages }) || (asked !== undefined && stopped.at >= asked))
+      const session = chat.session(sessionId)
+      const { stopped } = session ?? {}
+      const isKnown = session && stopped?.by === by && (stopHolds(stopped, session) || (asked !== undefined && stopped.at >= asked))
       if (isKnown) return undefined
       const now = this.#options.now().getTime()
       const at = this.orderOf(chatId).placeOf(asked?.getTime() ?? now, now)

@@ -31,7 +31,7 @@ export type SessionRow = {
   rolledOverAfterMessageId?: MessageId
   rolledOverUnderUsableTokens?: number
   rolloverWindows?: Rollover['windows']
-  /** Who stopped the last turn, until the person writes again. */
+  /** Who stopped the last turn, until the person writes again or lets it go on. */
   stoppedBy?: Stop['by']
 }
 
@@ -44,12 +44,12 @@ export const UNTITLED_CHAT_TITLE = 'New chat'
 export const startedTitle = ({ startedAs }: Pick<SessionStart, 'startedAs'>) => startedAs ?? UNTITLED_CHAT_TITLE
 
 /**
- * Whether a stop still applies, because the person hasn't written since. Compares ids, because clocks are set back and differ between
- * computers.
+ * Whether a stop still applies, because the person has neither written since nor let the session go on. Compares ids, because clocks are set
+ * back and differ between computers.
  */
-export function stopHolds({ at }: Stop, { messages }: Pick<FoldedSession, 'messages'>): boolean {
-  const last = messages.findLast(({ role }) => role === 'user')
-  return !last || idCreatedAt(last.id) <= at.getTime()
+export function stopHolds({ at }: Stop, { messages, settings }: Pick<FoldedSession, 'messages' | 'settings'>): boolean {
+  const last = messages.findLast(({ role }) => role === 'user')?.id
+  return [last, settings.askedAgain?.value].every((id) => !id || idCreatedAt(id) <= at.getTime())
 }
 
 export function sessionOf(session: FoldedSession): SessionRow {

@@ -71,6 +71,7 @@ export function taskLine(facts: TaskCardFacts, showsWork = true): string {
   if (facts.ended) return facts.ended
   if (facts.waiting) return 'Waiting for you'
   if (facts.failed) return 'Didn’t finish'
+  if (facts.stopped) return 'Stopped'
   return facts.handedOn ? 'Continued with the next message' : 'Done'
 }
 

@@ -78,6 +78,8 @@ type AppTopics = {
   'browser.history-cleared': { since?: number }
   /** The person or an agent archived the chat. */
   'chat.archived': { id: ChatId }
+  /** This computer has raised, changed or closed a card in the chat. */
+  'chat.asksChanged': { id: ChatId }
   /** A project's folder, record or instructions have changed, on this or another computer. */
   'projects.changed': null
   /** A deleted project is in use again. */

@@ -25,6 +25,7 @@ import type { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-r
 import { chatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { publisher } from '../../base/publisher.ts'
 import { OwnAsks, unanswered } from './own-asks.ts'
 import {
   closedStage,
@@ -306,6 +307,7 @@ export class ChatAsks {
   async #write(chatId: ChatId, ask: AskRecord, sessionId = ownSession(chatId)): Promise<void> {
     await this.#noted.note(chatId, ask)
     await this.#records.ask(chatId, sessionId, ask)
+    publisher.publish('chat.asksChanged', { id: chatId })
     const isWaiting = ask.stage.is === 'open' && !(ask.kind === 'question' && ask.held)
     if (isWaiting) await this.#returnToInbox(chatId)
     if (ask.stage.is === 'closed' && ask.stage.woken) await this.#noted.forget((_, id) => id === ask.id)

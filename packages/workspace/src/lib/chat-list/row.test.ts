@@ -112,8 +112,11 @@ test('a row shows the step of a chat at work, and a question as soon as one wait
 
 test.each([
   ['waiting', 'asks something while its tasks go on', { askedAt: 2, tasksAtWork: true }],
-  ['working', 'was written to since it asked, and whose tasks go on', { askedAt: 0, tasksAtWork: true }],
+  ['waiting', 'was written to since it asked, and whose tasks go on', { askedAt: 0, failed: true, tasksAtWork: true }],
+  ['waiting', 'was written to since it asked, and has answered', { askedAt: 0 }],
   ['waiting', 'asks something while it goes on by itself', { askedAt: 2, wakeOnItsWay: true }],
+  ['waiting', 'asked something in a turn that failed', { askedAt: 2, failed: true }],
+  ['failed', 'was written to since it asked, and then failed', { askedAt: 0, failed: true }],
 ] as const)('a chat is %s that %s', (status, _, facts) => {
   const rest = {
     cutOff: true,
@@ -125,7 +128,7 @@ test.each([
     tasksAtWork: false,
     wakeOnItsWay: false,
   }
-  expect(chatStatusOf({ ...rest, ...facts })).toEqual({ status, working: true, ownWorking: false })
+  expect(chatStatusOf({ ...rest, ...facts }).status).toBe(status)
 })
 
 const CALL = { ...bash('ls'), state: 'input-available', output: undefined }

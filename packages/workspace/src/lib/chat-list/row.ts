@@ -81,7 +81,7 @@ function shownTitleFrom(title: string, firstAsk: string): string {
 }
 
 /** The asks that the person can answer now, the earliest first. */
-function openAsksIn(states: readonly AskState[]): AskRecord[] {
+export function openAsksIn(states: readonly AskState[]): AskRecord[] {
   return states
     .filter((state) => waitsFor(state) === 'person')
     .map(({ ask }) => ask)

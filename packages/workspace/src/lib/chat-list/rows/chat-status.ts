@@ -19,8 +19,8 @@ type StatusFacts = {
 }
 
 /**
- * Works out a chat's status. An ask raised since the person's last message matters more than any work that goes on meanwhile: what asked,
- * such as a task, stands still until it is answered. An older ask matters less than a failure of the turn since then.
+ * Works out a chat's status. An open ask matters more than any work or words since: what asked, such as a task, stands still until it is
+ * answered. Only a turn that the person began later, and that failed, matters more.
  */
 export function chatStatusOf(facts: StatusFacts): { status: ChatStatus; working: boolean; ownWorking: boolean } {
   const { ownTurn, tasksAtWork, wakeOnItsWay } = facts
@@ -29,11 +29,11 @@ export function chatStatusOf(facts: StatusFacts): { status: ChatStatus; working:
 }
 
 function statusFrom({ askedAt, cutOff, failed, limited, spokeAt, stopped }: StatusFacts, working: boolean): ChatStatus {
-  if (askedAt !== undefined && askedAt >= spokeAt) return 'waiting'
+  const hasFailed = !working && (limited || failed)
+  if (askedAt !== undefined && !(hasFailed && askedAt < spokeAt)) return 'waiting'
   if (working) return 'working'
   if (limited) return 'limited'
   if (failed) return 'failed'
-  if (askedAt !== undefined) return 'waiting'
   if (stopped) return 'stopped'
   return cutOff ? 'cut-off' : 'idle'
 }

@@ -9,7 +9,7 @@ import { chatDir } from '../files/open-places.ts'
 import { installWorkspaceHost } from '../host.ts'
 import type { ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
-import { foldChatInFolder } from '../records/fold/fold-folder.ts'
+import { foldChatHere } from '../records/fold/fold-folder.ts'
 import { sessionOf } from '../records/write/session-row.ts'
 import { isTypedByUser } from '../session-message/predicates.ts'
 import { textForMessage } from '../session-message/readings.ts'
@@ -24,7 +24,7 @@ const REST_SHARE = 3
 /** The same while a search lacks chats. Others still have to get their turns to write to the database. */
 const HURRIED_REST_SHARE = 0.3
 /** How long to work before the next rest. */
-const WORKING_MS = 8
+const WORKING_MS = 20
 /** When a disk fills up, the index can wait. */
 const LEAST_FREE_BYTES = 1024 ** 3
 
@@ -110,7 +110,7 @@ async function readDue() {
 
 /** What the person and the agent said in a chat, and its title. Undefined if it can't be read now. */
 async function saidIn(chat: ChatId, own: SessionId): Promise<string[] | undefined> {
-  const read = await foldChatInFolder(chatDir(chat)).catch(() => undefined)
+  const read = await foldChatHere(chatDir(chat)).catch(() => undefined)
   const session = read?.sessions.find(({ id }) => id === own)
   if (!session) return undefined
   const said = session.messages.flatMap((message) => {

@@ -86,11 +86,13 @@ async function readFrom(handle: FileHandle, from: number): Promise<Buffer> {
 /** As much as can be parsed in a few milliseconds, so that a long file doesn't block the thread. */
 const SLICE_BYTES = 64 * 1024
 
+type Readable = { read: (bytes: Buffer, start: number, length: number, offset: number) => Promise<{ bytesRead: number }> }
+
 /**
  * Reads the rest of an open file in slices. `next` returns the offset of the next slice. `take` must move that offset past the last whole
  * line of its slice, and return false to stop.
  */
-export async function readInSlices(handle: FileHandle, next: () => number, take: (bytes: Buffer) => boolean): Promise<void> {
+export async function readInSlices(handle: Readable, next: () => number, take: (bytes: Buffer) => boolean): Promise<void> {
   let bytes = Buffer.allocUnsafe(SLICE_BYTES)
   for (;;) {
     const offset = next()

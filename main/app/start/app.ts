@@ -208,6 +208,7 @@ export function openApp(services: AppServices): App {
     for (const prepare of [
       () => checkBubblewrapAhead(),
       () => reportsChanges(),
+      () => import('undici'),
       () => import('ai'),
       () => import('../../agent/step/run-step.ts'),
       () => import('../../providers/clients/client-maker.ts'),

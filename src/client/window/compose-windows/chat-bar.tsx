@@ -10,11 +10,16 @@ type ChatBarProps = { chatId: ChatId; onClose: () => void; onOpen: () => void; r
 /** A minimised chat, as a bar at the bottom of the window. It has the dot of the chat's row, which says all that happens there. */
 export function ChatBar({ chatId, onClose, onOpen, right }: ChatBarProps) {
   const { data: chat } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chatId) })
-  const icon = <MessageCircle className="shrink-0" size={14} />
+  const icon = <MessageCircle size={14} />
   return (
     <FootBar
       closeLabel="Close chat"
-      icon={chat ? <RowDot chat={chat} className="mx-[3.5px] shrink-0" density="one" otherwise={icon} /> : icon}
+      icon={
+        // The dot is made for the colours of the list, so it lies on them here, too.
+        <span className="grid size-3.5 shrink-0 place-items-center rounded-full has-data-dot:bg-background">
+          {chat ? <RowDot chat={chat} className="" density="one" otherwise={icon} /> : icon}
+        </span>
+      }
       label={chat?.title || 'Chat'}
       onClose={onClose}
       onOpen={onOpen}

@@ -66,6 +66,16 @@ test('a task has a card that shows its progress, and a page beside the chat wher
   await page(window).getByText('Get the parents’ evening ready').waitFor()
   await window.keyboard.press('Escape')
 
+  // The button under a reply stops that alone.
+  provider.answer({ parts: ['There once was a choir in a small town. ', new Promise(() => {})] })
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await say(window, 'Tell me a story')
+  await chat(window).getByText('There once was a choir').waitFor()
+  const stopReply = chat(window).getByRole('button', { name: 'Stop', exact: true })
+  await stopReply.click()
+  await expect.poll(() => stopReply.count()).toBe(0)
+  await card.getByText('Counting the questions').waitFor()
+
   const stop = page(window).getByRole('button', { name: 'Stop this task' })
   await stop.click()
   await page(window).getByText('You stopped this task.').waitFor()

@@ -4,6 +4,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { useAgentSessionStatus } from '../../../common/chats/use-agent-session-status.ts'
+import { useModelChoice } from '../../../common/chats/model-choices.ts'
 import { useRunningReply } from '../../../common/chats/running-replies.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
@@ -87,6 +88,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const keyInReply = useRef<KeyInReplyHandle>(null)
   const { isKnown, modelURI, setChosenModel } = useConversationModel(chatId, stored)
   const chooseModel = isArchived ? undefined : () => picker.current?.open()
+  useModelChoice(chatId, isUp ? chooseModel : undefined)
 
   const onBranch = useBranchChat(chatId)
   const composer = useRef<PromptInputHandle>(null)
@@ -130,19 +132,18 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
     [sendAgain],
   )
   const isRunning = isAgentRunning || sends.isRunningTurn || isAgentAlive || isFollowingSubmit || hasPending
-  /** Without a session, this stops the chat and all its tasks. */
-  const stop = (own: { sessionId?: SessionId } = {}) => {
+  /** Stops the reply alone. The chat's tasks work on. */
+  const stop = () => {
     sends.stopWaiting(isAgentRunning)
-    const stopping = rpcClient.workspace.agent.stop.call({ id: chatId, ...own })
+    const stopping = rpcClient.workspace.agent.stop.call({ id: chatId, sessionId })
     stopping.catch((cause: unknown) => toast.error('Couldn’t stop the agent', { description: 'It may still be working.', cause }))
   }
 
   const conversation = useConversationHeight()
   // A message may take long to arrive, for example because of a large file.
   const isArriving = hasPending || (sentPrompt !== undefined && !stored.length)
-  const canStop = isAgentRunning || isFollowingSubmit || isArriving
-  const onStop = canStop ? () => stop() : undefined
-  useRunningReply(conversation, canStop ? () => stop({ sessionId }) : undefined)
+  const onStop = isAgentRunning || isFollowingSubmit || isArriving ? stop : undefined
+  useRunningReply(conversation, onStop)
   // Wait a moment: a card that closes calls this while the box is still being drawn.
   const focusReplyBox = useCallback(() => queueMicrotask(() => composer.current?.focus()), [])
   const { column, findRow, folds, search, view, viewport, wantedTurns } = useTranscriptFind({

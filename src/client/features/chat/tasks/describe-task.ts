@@ -2,5 +2,12 @@ import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-tas
 import type { TaskInView } from '../../../common/tabs/tab-surface.ts'
 
 /** Describes a task for the agent that started it. */
-export const describeTask = ({ handle, status, title }: Pick<ListedTask, 'handle' | 'status' | 'title'>): TaskInView =>
-  status.kind === 'running' ? { id: handle, status: 'working', step: status.line, title } : { id: handle, status: 'done', title }
+export function describeTask({
+  handle,
+  status,
+  stoppedBy,
+  title,
+}: Pick<ListedTask, 'handle' | 'status' | 'stoppedBy' | 'title'>): TaskInView {
+  if (status.kind === 'running') return { id: handle, status: 'working', step: status.line, title }
+  return { id: handle, status: stoppedBy || status.kind === 'failed' ? 'unfinished' : 'done', title }
+}

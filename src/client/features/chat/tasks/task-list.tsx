@@ -11,6 +11,7 @@ import { TaskMark } from '../transcript/turn/task-mark.tsx'
 import { useTabSurface } from '../../../common/tabs/tab-surface.ts'
 import { useNow } from '../../../kit/hooks/use-now.ts'
 import { describeTask } from './describe-task.ts'
+import { StopTasks } from './stop-tasks.tsx'
 import { childTasksOptions } from '../../../common/chats/tasks-query.ts'
 
 /** All tasks that a chat's agent has started, with links to them. */
@@ -32,13 +33,21 @@ export function TaskList({ chat }: { chat: ChatId }) {
       </div>
     )
   return (
-    <ul aria-label="Tasks" className="mx-auto grid w-[min(var(--transcript-column),100%)] grid-cols-1 gap-0.5 px-2 py-3">
-      {tasks.map((task) => (
-        <li key={task.id}>
-          <TaskRow now={now} onOpen={() => history.push(taskHref(task.id, chat))} task={task} />
-        </li>
-      ))}
-    </ul>
+    <div className="mx-auto w-[min(var(--transcript-column),100%)] px-2 py-3">
+      {tasks.some(({ stoppable }) => stoppable) && (
+        <div className="flex justify-end px-3 pb-1">
+          {/* Tasks that are added after a click can be stopped, too. */}
+          <StopTasks chatId={chat} key={tasks.length} />
+        </div>
+      )}
+      <ul aria-label="Tasks" className="grid grid-cols-1 gap-0.5">
+        {tasks.map((task) => (
+          <li key={task.id}>
+            <TaskRow now={now} onOpen={() => history.push(taskHref(task.id, chat))} task={task} />
+          </li>
+        ))}
+      </ul>
+    </div>
   )
 }
 

@@ -1,10 +1,13 @@
+import { useQuery } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
-import { memo, type ReactNode, type RefObject, useCallback, useMemo, useRef, useState } from 'react'
+import { memo, type ReactNode, type RefObject, useCallback, useMemo, useRef } from 'react'
 import { createPortal } from 'react-dom'
-import { Square } from 'lucide-react'
+import { chatHref } from '../../../../shared/screen-routes.ts'
 import { WindowGestures } from '../../../common/files/open/use-gestures-for.ts'
+import { chatListOptions } from '../../../common/chats/chat-list-options.ts'
+import { chooseModelOf } from '../../../common/chats/model-choices.ts'
 import { useAgentSessionStatus } from '../../../common/chats/use-agent-session-status.ts'
 import { useTabDeveloperMode } from '../../../common/base/use-developer-mode.ts'
 import { FailedMessages, JumpToLatest, LoadingMessages, NoMessages, TranscriptTopFade } from '../chat-screen/around-transcript.tsx'
@@ -25,13 +28,12 @@ import { FoldsOpenedByFind } from '../transcript/turn/turn-pieces.ts'
 import { LatestSearch } from '../../../kit/find/sought-words.ts'
 import { useWindow, WindowContext } from '../../../common/tabs/context.ts'
 import { useRowOfScreen } from '../../../common/tabs/row-slots.ts'
-import { GoOnWithTask } from './go-on-with-task.tsx'
+import { GoOnWithTask, goOnWithTask } from './go-on-with-task.tsx'
+import { StopTasks } from './stop-tasks.tsx'
 import { StoppedLine } from './stopped-line.tsx'
 import { TaskBackgroundProcesses } from './task-background-processes.tsx'
 import { useChildTask } from '../../../common/chats/tasks-query.ts'
 import { TaskUsageSummary } from './usage-summary.tsx'
-import { rpcClient } from '../../../common/base/rpc/client.ts'
-import { Button } from '../../../kit/ui/button.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { hostPathOf } from '../../../common/files/open/host-path.ts'
 import type { OpenOptions } from '../../../common/tabs/placement.ts'
@@ -116,6 +118,8 @@ const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy
     onClosed: takeKeyboard,
     sessionId,
   })
+  const { openScreen } = useWindow()
+  const isArchived = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chat)?.archived }).data
   const failure = isError && <FailedMessages error={error} onRetry={() => void refetch()} />
   const rows = () => {
     if (isPending) return <LoadingMessages />
@@ -131,13 +135,17 @@ const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy
           isTask
           loadOlderThrough={loadOlderThrough}
           messages={data.messages}
+          onChooseModel={isArchived ? undefined : () => chooseModelOf(chat, () => openScreen(chatHref(chat)))}
+          onRunAgain={() => goOnWithTask(chat, sessionId)}
           onLoadOlder={() => void loadOlder()}
           sessionId={sessionId}
           wantedTurns={wantedTurns}
         />
         {stoppedBy && (
           <MessageScrollerItem>
-            <StoppedLine action={stoppedBy === 'app' && <GoOnWithTask sessionId={sessionId} />}>{STOPPED_BY[stoppedBy]}</StoppedLine>
+            <StoppedLine action={stoppedBy === 'app' && <GoOnWithTask chat={chat} sessionId={sessionId} />}>
+              {STOPPED_BY[stoppedBy]}
+            </StoppedLine>
           </MessageScrollerItem>
         )}
         {failure}
@@ -170,33 +178,10 @@ const FootOfTask = ({ task: { chatId, id, slices, stoppable } }: { task: ListedT
     <div className="flex min-h-12 w-[min(var(--transcript-column),100cqw-50px)] items-center justify-between gap-3 text-xs text-muted-foreground">
       {stoppable ? 'To change what it does, write in the chat.' : 'To ask for more, write in the chat.'}
       {/* When the task gets more work, the key changes and the button starts afresh. */}
-      {stoppable && <StopTask chatId={chatId} key={slices.at(-1)?.from} sessionId={id} />}
+      {stoppable && <StopTasks chatId={chatId} key={slices.at(-1)?.from} sessionId={id} />}
     </div>
   </footer>
 )
-
-/**
- * Stops a task and its background processes. The button stays disabled after a click, and the parent removes it once nothing is left to
- * stop.
- */
-function StopTask({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId }) {
-  const [isStopping, setStopping] = useState(false)
-  const stop = async () => {
-    setStopping(true)
-    try {
-      await rpcClient.workspace.agent.stop.call({ id: chatId, sessionId })
-    } catch (cause) {
-      setStopping(false)
-      toast.error('Couldn’t stop the task', { description: 'It may still be working.', cause })
-    }
-  }
-  return (
-    <Button className="-mr-3" disabled={isStopping} onClick={() => void stop()} size="sm" type="button" variant="ghost">
-      <Square absoluteStrokeWidth aria-hidden className="fill-current" size={12} strokeWidth={1.5} />
-      Stop this task
-    </Button>
-  )
-}
 
 /** Opens a path as the task knows it. A path that ends in a slash is a folder. */
 function useOpenFileNamedByTask(chatId: ChatId): (path: string, options?: OpenOptions) => void {

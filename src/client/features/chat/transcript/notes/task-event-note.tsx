@@ -1,6 +1,8 @@
 import { CircleCheck, CircleStop, Hand } from 'lucide-react'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { useLiveChat } from '../../../../common/files/use-host-paths.ts'
 import { late } from '../../../../kit/ui/late.tsx'
 
 const GoOnWithTask = late(async () => (await import('../../tasks/go-on-with-task.tsx')).GoOnWithTask)
@@ -24,19 +26,22 @@ export function taskEventLine(event: TaskEvent): string {
 }
 
 /** Lists the tasks that were stopped, and what happened to the others at that moment. */
-export const TaskEventNote = ({ part: { data } }: { part: DataPart<'taskEvent'> }) => (
-  <ul className="text-sm text-muted-foreground" data-slot="task-events">
-    {data.events.map((event) => {
-      const Icon = event.stoppedBy ? CircleStop : isWaiting(event) ? Hand : CircleCheck
-      return (
-        <li className="flex min-h-7 items-center gap-2" key={event.sessionId}>
-          <span aria-hidden className="grid size-5 shrink-0 place-items-center">
-            <Icon absoluteStrokeWidth size={14} strokeWidth={1.5} />
-          </span>
-          <span className="truncate">{taskEventLine(event)}</span>
-          {event.stoppedBy === 'app' && <GoOnWithTask sessionId={event.sessionId} />}
-        </li>
-      )
-    })}
-  </ul>
-)
+export function TaskEventNote({ part: { data } }: { part: DataPart<'taskEvent'> }) {
+  const chat = ChatIdSchema.safeParse(useLiveChat()).data
+  return (
+    <ul className="text-sm text-muted-foreground" data-slot="task-events">
+      {data.events.map((event) => {
+        const Icon = event.stoppedBy ? CircleStop : isWaiting(event) ? Hand : CircleCheck
+        return (
+          <li className="flex min-h-7 items-center gap-2" key={event.sessionId}>
+            <span aria-hidden className="grid size-5 shrink-0 place-items-center">
+              <Icon absoluteStrokeWidth size={14} strokeWidth={1.5} />
+            </span>
+            <span className="truncate">{taskEventLine(event)}</span>
+            {chat && event.stoppedBy === 'app' && <GoOnWithTask chat={chat} sessionId={event.sessionId} />}
+          </li>
+        )
+      })}
+    </ul>
+  )
+}

@@ -1,7 +1,7 @@
 import { createContext, useCallback, useContext, useLayoutEffect, useMemo, useRef } from 'react'
 import type { ConversationSends } from '../../../../common/chats/contexts.ts'
 
-/** What a transcript's rows can ask the chat's screen to do. A task's transcript can't send anything. */
+/** What a transcript's rows can ask the screen around it to do. A task's transcript can't send anything. */
 export type TranscriptActions = Partial<Pick<ConversationSends, 'onModelChange' | 'onRetry' | 'onRunAgain'>> & {
   isRunning: boolean
   /** Copies the chat up to a message into a new chat. */
@@ -31,19 +31,19 @@ export function useStableActions(actions: TranscriptActions): TranscriptActions 
   const branches = actions.onBranch !== undefined
   const choosesModel = actions.onChooseModel !== undefined
   const continues = actions.onContinue !== undefined
-  const sends = actions.onRunAgain !== undefined
+  const changesModel = actions.onModelChange !== undefined
+  const retries = actions.onRetry !== undefined
+  const runsAgain = actions.onRunAgain !== undefined
   return useMemo(
     () => ({
       isRunning,
-      ...(sends && {
-        onModelChange: (modelURI) => latest.current.onModelChange?.(modelURI),
-        onRetry: (prompt) => latest.current.onRetry?.(prompt),
-        onRunAgain: (options) => latest.current.onRunAgain?.(options),
-      }),
+      ...(changesModel && { onModelChange: (modelURI) => latest.current.onModelChange?.(modelURI) }),
+      ...(retries && { onRetry: (prompt) => latest.current.onRetry?.(prompt) }),
+      ...(runsAgain && { onRunAgain: (options) => latest.current.onRunAgain?.(options) }),
       ...(branches && { onBranch }),
       ...(choosesModel && { onChooseModel }),
       ...(continues && { onContinue }),
     }),
-    [branches, choosesModel, continues, isRunning, onBranch, onChooseModel, onContinue, sends],
+    [branches, changesModel, choosesModel, continues, isRunning, onBranch, onChooseModel, onContinue, retries, runsAgain],
   )
 }

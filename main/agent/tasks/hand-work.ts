@@ -10,12 +10,13 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import { isFinishedReply } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { normalizeId } from '../../shell/commands/job-control/job-ids.ts'
 import { listBackgroundProcesses } from '../../shell/processes/background/registry.ts'
+import { saveNote } from '../../base/turns/session-notes.ts'
 import { isWorking, type WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { newMessage } from '../messages/new-message.ts'
 import { addChildTask } from './add-task.ts'
 import { chatModel } from './chat-model.ts'
 import { handingWork, isAtWork, type Task } from './child-tasks.ts'
-import { messagesOf } from './reports/task-event.ts'
+import { messagesOf, stillWorkingEvent } from './reports/task-event.ts'
 
 /** `signal` belongs to the call that gives out the work. After it is aborted, no task takes the work up. */
 type ByCall = { signal?: AbortSignal | undefined; workspaceRef: WorkspaceActorRef }
@@ -134,8 +135,11 @@ export async function goOnWith(task: Task, workspaceRef: WorkspaceActorRef): Pro
   refuseWhenTrashed(workspaceRef, chatId)
   const last = (await messagesOf(task)).findLast(({ role }) => role === 'assistant')
   if ((last && isFinishedReply(last)) || isAtWork(chatId, sessionId)) return
+  const chatSession = sessionOfChat(chatId)
   await handingWork({ chatId, sessionId }, async () => {
     const model = await chatModel('Go on', chatId)
+    // The chat was told that the task had ended, and would send it on once more.
+    if (chatSession) await saveNote(chatId, chatSession, { type: 'data-taskEvent', data: { events: [await stillWorkingEvent(task)] } })
     unwrap(await ChatWrites.setting(chatId, sessionId, { field: 'askedAgain', value: newMessageIn(chatId) }))
     workspaceRef.send({ type: 'runSession', id: chatId, ifIdle: true, model, sessionId })
   })

@@ -177,6 +177,7 @@ test('a task that was cut off or failed goes on under its one card, and one to w
   await Promise.all([goOn('t1'), goOn('t1'), goOn('t2')])
   await rests('t1', 'The blue one is cheapest.')
   await rests('t2', 'Did two.')
+  expect((await chat.told()).flat()).toContainEqual(expect.objectContaining({ handle: 't1', status: 'overdue' }))
   // What is done doesn't begin again.
   await goOn('t2')
   expect((await taskNow('t1')).stoppedBy).toBeUndefined()

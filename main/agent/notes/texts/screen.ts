@@ -125,12 +125,14 @@ export function fileNote({ file, folder }: ViewContext, shellPath: SpellPath): s
   return `When the user sent this, the folder view showed the file \`${line(file.agentPath ?? shellPath(file.path))}\` open. "This file", "this" and "it" refer to it.${within}`
 }
 
-const stateOfTask = ({ status, step }: Task) => (status === 'working' ? `working${step ? ` on ${quoted(step)}` : ''}` : 'finished')
+const stateOfTask = ({ status, step }: Task) =>
+  status === 'working' ? `working${step ? ` on ${quoted(step)}` : ''}` : status === 'unfinished' ? 'stopped before it was done' : 'finished'
 
 function taskNote({ task }: ViewContext): string {
   if (!task) return 'When the user sent this, the window showed one of your tasks. "This task" and "it" refer to it.'
   const { id, status, step, title } = task
-  const standing = status === 'working' ? `which is working now${step ? `, on ${quoted(step)}` : ''}` : 'which has finished'
+  const ended = status === 'unfinished' ? 'which stopped before it was done' : 'which has finished'
+  const standing = status === 'working' ? `which is working now${step ? `, on ${quoted(step)}` : ''}` : ended
   const command = (word: string) => `\`tesselwick task ${word} ${commandWord(id)}\``
   return `When the user sent this, the Tasks screen showed your task ${quoted(title)} (id ${line(id)}), ${standing}. "This task", "this", "it" and "the task" refer to it: steer it with ${command('send')}, stop it with ${command('stop')}, read it with ${command('log')}.`
 }

@@ -1,6 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { writeChat, writeChats } from '@tesselwick/workspace/lib/chat-list/written-chats.fixture.ts'
 import type { Page } from 'playwright-core'
 import type { Api } from '../../src/shared/bridge.ts'
@@ -32,6 +33,7 @@ export async function runAppWithChats(chats: Record<string, number>, { others = 
     provider,
     window,
     pid: () => app.pid,
+    settled: () => untilSearchable(app.pid),
     stop: () => app.stop(),
     /** Restarts the app, and returns its window. */
     restart: async (environment?: Record<string, string>) => {
@@ -55,6 +57,27 @@ async function start(home: string, environment?: Record<string, string>): Promis
   process.once('exit', leave)
   void app.ended.then(() => process.off('exit', leave))
   return app
+}
+
+const LOOK_AGAIN_MS = 3000
+
+/** Waits until the app has read all chats for its search, which begins a while after its start. Linux only. */
+async function untilSearchable(pid: number): Promise<void> {
+  const read = (file: string) => {
+    try {
+      return readFileSync(file, 'utf8')
+    } catch {
+      return '' // The thread has just ended.
+    }
+  }
+  let before = ''
+  for (;;) {
+    await wait(LOOK_AGAIN_MS)
+    const thread = globSync(`/proc/${pid}/task/*`).find((each) => read(`${each}/comm`) === 'chat-search\n')
+    const worked = thread ? read(`${thread}/schedstat`) : ''
+    if (worked && worked === before) return
+    before = worked
+  }
 }
 
 export const openChat = (window: Page, title: string): Promise<void> =>

@@ -1,4 +1,4 @@
-// The whole app with 3,000 chats and ten tabs: how quickly a tab appears, and for how long the main process is blocked.
+// The whole app with 3,000 chats and ten tabs: how quickly a tab appears, and for how long the main process is blocked. Linux only.
 import { spawn } from 'node:child_process'
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
@@ -11,22 +11,24 @@ import { measure, report } from './measure.ts'
 import { bareFrame, timeUntilShown } from './watch-window.ts'
 
 const TURNS = 500
-const SETTLED_MS = 20_000
 /**
  * Writes the longest time for which a process was blocked to a file named by an environment variable. Starts again when the file is
- * deleted. The process's helpers don't inherit this.
+ * deleted. The process's helpers don't inherit this, and its threads may be blocked.
  */
 const WATCH = `
   import { monitorEventLoopDelay } from 'node:perf_hooks'
   import { existsSync, writeFileSync } from 'node:fs'
+  import { isMainThread } from 'node:worker_threads'
   const { BLOCKS: file, NODE_OPTIONS: _, ...environment } = process.env
-  process.env = environment
-  const delay = monitorEventLoopDelay({ resolution: 5 })
-  delay.enable()
-  setInterval(() => {
-    if (!existsSync(file)) delay.reset()
-    writeFileSync(file, String(delay.max / 1e6))
-  }, 1000).unref()`
+  if (isMainThread) {
+    process.env = environment
+    const delay = monitorEventLoopDelay({ resolution: 5 })
+    delay.enable()
+    setInterval(() => {
+      if (!existsSync(file)) delay.reset()
+      writeFileSync(file, String(delay.max / 1e6))
+    }, 1000).unref()
+  }`
 const watching = `--import=data:text/javascript,${encodeURIComponent(WATCH)}`
 
 const app = await runAppWithChats({ 'A long tour': TURNS, 'A short tour': 12 }, { others: 3000 })
@@ -53,7 +55,7 @@ const bareNode = spawn(process.execPath, [watching, '-e', 'setInterval(() => {},
 const window = await app.restart({ BLOCKS: blocks, NODE_OPTIONS: watching })
 await keepTabs(window, [...OTHERS, ...Object.values(SCREENS).map(([href]) => href)])
 const tab = (number: number) => window.locator(`[role=tab][data-tab-key="tab${number}"]`)
-await wait(SETTLED_MS)
+await app.settled()
 for (const file of [blocks, bareBlocks]) rmSync(file)
 const floor = await bareFrame(window)
 for (const [index, [name, [, words, within = '[data-app-tab-active]']]] of Object.entries(SCREENS).entries()) {

@@ -44,6 +44,7 @@ await keepTabs(app.window, ['/chats', '/files', '/apps', '/browser', '/chats', '
 const flags = [`--user-data-dir=${home}/bare`, '--headless=new', '--no-first-run', '--no-default-browser-check']
 if (process.getuid?.() === 0) flags.push('--no-sandbox')
 const bare = spawn(await writeOpenBrowser(home), [...flags, '--app=data:text/html,<p>Bare'], { stdio: 'ignore' })
+await app.settled()
 await wait(SETTLED_MS)
 const both = [app.pid(), bare.pid!]
 const before = both.map(workOf)

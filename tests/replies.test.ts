@@ -54,6 +54,24 @@ test('a chat in which the model got stuck in a loop stays usable, even after a r
   await expect.poll(() => transcript(again).getByRole('cell', { name: 'Lumen Air' }).isVisible()).toBe(true)
 })
 
+test('a reply that was cut at the provider’s limit goes on as one text, in the middle of a table and of a sentence', async () => {
+  const { provider, window } = await sharedChatApp({ title: 'Prices' })
+  provider.answer(
+    { parts: ['Here is what they cost.\n\n| Model | Price |\n| --- | --- |\n| Lumen Air | € 1,149 |\n| Lumen Pr'], stop: 'length' },
+    { parts: ['Pro | € 1,890 |\n\nThe first one is light eno'], stop: 'length' },
+    'enough for the train.',
+  )
+  await say(window, 'What do they cost?')
+  await transcript(window).getByText('The first one is light enough for the train.', { exact: true }).waitFor()
+  expect(await transcript(window).getByRole('cell').allTextContents()).toEqual(['Lumen Air', '€ 1,149', 'Lumen Pro', '€ 1,890'])
+  await inbox(window).getByText('Here is what they cost.').waitFor()
+  // Without its last word, which the model writes again.
+  const [, second, third] = provider.requests.filter(({ body, text }) => body.tools && text.includes('What do they cost?'))
+  expect(second.text).toMatch(/\| Lumen (?!Pr)/)
+  expect(second.text).toContain('finish that before anything else')
+  expect(third.text).toMatch(/is light (?!eno)/)
+})
+
 test('an idle finished chat is not redrawn, and nothing in it moves', async () => {
   const { provider, window } = await sharedChatApp()
   provider.answer('It has a room for five.')

@@ -3,7 +3,7 @@ import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
-import { beforeBreak, brokeOff } from '@tesselwick/workspace/lib/session-message/broken-off.ts'
+import { beforeBreak, endsAnywhere } from '@tesselwick/workspace/lib/session-message/broken-off.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { SessionMessagePart, type ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isDataPart, isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
@@ -100,7 +100,7 @@ function replyOf(message: SessionMessage, notes: Notes, tools: ToolSet): Convert
     if (isDataPart(part) || (part.type === 'text' && !part.text.trim())) return []
     if (part.type === 'file' && !isSendableFile(part)) return []
     if (isInlineThought(part)) return [textPart(asWrittenInline(part))]
-    if (part.type === 'text' && index === last && brokeOff(message)) return textsOf(beforeBreak(part.text))
+    if (part.type === 'text' && index === last && endsAnywhere(message)) return textsOf(beforeBreak(part.text))
     const read = withStoppedToolCallModelText(withUnsavedEnd(part))
     return [SessionMessagePart.toUIPart(isToolPart(read) ? withKnownTool(withObjectInput(read), tools) : read) as UIPart]
   })
@@ -114,6 +114,9 @@ function replyOf(message: SessionMessage, notes: Notes, tools: ToolSet): Convert
 
 /** Whether later requests include this reply and the notes of its request. */
 export const isSaid = (parts: readonly SessionMessagePart[]): boolean => parts.some(saysSomething)
+
+/** Whether the last thing that later requests include of this reply is text. */
+export const endsInText = (parts: readonly SessionMessagePart[]): boolean => parts.findLast(saysSomething)?.type === 'text'
 
 const saysSomething = (part: SessionMessagePart) =>
   part.type === 'text' ? part.text.trim() !== '' : isSendableFile(part) || (isToolPart(part) && (hasEnded(part) || !part.providerExecuted))

@@ -8,9 +8,9 @@ import { isToolPart, isTypedByUser, joinedMidTurn } from '@tesselwick/workspace/
 import { opensTurn } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { RequestNote } from '../contracts.ts'
-import { isSaid } from '../request/model-messages.ts'
+import { endsInText, isSaid } from '../request/model-messages.ts'
 
-const LENGTH_NOTE = `Your last reply was cut off because it reached the limit on its length. Carry on exactly where it stopped: repeat nothing and don't mention the cut. Put what is long into a file, in several smaller steps, and keep the reply itself short.`
+const LENGTH_NOTE = `Your last reply was cut off because it reached the limit on its length. Go on from where it stops, even in the middle of a sentence, a table or a code block: finish that before anything else, without its beginning. Repeat nothing, and don't mention the cut. Put what is long into a file, in several smaller steps, and keep the reply itself short.`
 
 const TURN_NOTE = `This begins a new turn. What the person wrote last counts: do what it asks, all of it, and no more. When you are done, tell them the outcome first, in plain words.`
 
@@ -40,7 +40,8 @@ export async function turnNoteFor({
     message.role === 'assistant' ? isSaid(message.parts) : isTypedByUser(message) || opensTurn(message),
   )
   if (last?.role === 'assistant' && brokeOff(last)) return CARRY_ON
-  if (outputLimitRun(messages)) return { kind: 'output-limit', text: LENGTH_NOTE }
+  if (outputLimitRun(messages))
+    return { kind: 'output-limit', text: LENGTH_NOTE, ...(last?.role === 'assistant' && endsInText(last.parts) && { goesOn: true }) }
   if (correction) return { kind: CORRECTION_KIND, text: correction }
   if (isAskedAgain(messages)) return ASKED_AGAIN
   const opens = opensTypedTurn(messages) && (await sessionRole(chatId, sessionId)) === 'chat'

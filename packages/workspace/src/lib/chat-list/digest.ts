@@ -9,7 +9,7 @@ import type { FoldedChat, FoldedSession } from '../records/fold/folded-chat.ts'
 import { sessionOf, type SessionRow } from '../records/write/session-row.ts'
 import type { SessionMessage } from '../session-message/message.ts'
 import { joinedMidTurn } from '../session-message/predicates.ts'
-import { textForMessage } from '../session-message/readings.ts'
+import { wholeTextOf } from '../session-message/readings.ts'
 import { excerptOf } from '../transcript/excerpt.ts'
 import { latestStepIn } from '../transcript/latest-step.ts'
 import { opensTurn } from '../transcript/turns/opener.ts'
@@ -79,7 +79,8 @@ function digestOf(session: FoldedSession, { sessions }: FoldedChat = { sessions:
   const firstAsked = messages.find(isAsked)
   const lastAsked = messages.findLast(isAsked)
   const typed = messages.findLast((message) => isAsked(message) && !isNewsAlone(message))
-  const spoken = messages.findLast((message) => isReply(message) && hasWords(message))
+  const spokenAt = messages.findLastIndex((message) => isReply(message) && hasWords(message))
+  const spoken = messages[spokenAt]
   const finished = messages.findLast((message) => isReply(message) && message.metadata.finishedAt && hasWords(message))
 
   const opening = messages.findLastIndex((message) => opensTurn(message) && !joinedMidTurn(message))
@@ -100,7 +101,10 @@ function digestOf(session: FoldedSession, { sessions }: FoldedChat = { sessions:
     ...(messages.length && { lastMessageAt: timeOf(messages.at(-1)!) }),
     ...(finished && { lastReplyAt: finished.metadata.finishedAt!.getTime() }),
     ...(spoken && {
-      spoken: { at: (spoken.metadata.finishedAt ?? spoken.metadata.createdAt).getTime(), text: excerptOf(textForMessage(spoken)) },
+      spoken: {
+        at: (spoken.metadata.finishedAt ?? spoken.metadata.createdAt).getTime(),
+        text: excerptOf(wholeTextOf(messages, spokenAt) ?? ''),
+      },
     }),
     ...(stepInTurn && { stepInTurn }),
     ...endOfTurn(messages.findLast(({ role }, index) => role === 'assistant' && index > opening)),

@@ -31,7 +31,12 @@ export function lastAssistantTextIn(messages: readonly SessionMessage[]): string
     const turn = messages.findLastIndex(({ role }, index) => index < end && role === 'user')
     last = messages.findLastIndex((each, index) => index > turn && index < end && isFinishedReply(each) && counts(each))
   }
-  if (last < 0) return undefined
-  const replies = messages.slice(0, last + 1).filter(({ role }) => role === 'assistant')
+  return last < 0 ? undefined : wholeTextOf(messages, last)
+}
+
+/** The text of the reply at this index. If an earlier one broke off and this one went on, begins with that. */
+export function wholeTextOf(messages: readonly SessionMessage[], index: number): string | undefined {
+  const start = messages.findLastIndex((message, at) => at <= index && message.role === 'assistant' && !goesOn(message))
+  const replies = messages.slice(Math.max(0, start), index + 1).filter(({ role }) => role === 'assistant')
   return joinedTexts(replies.map((reply) => ({ text: textForMessage(reply), goesOn: goesOn(reply) }))).at(-1)
 }

@@ -13,6 +13,8 @@ export const RequestNoteDataPartSchema = z.object({
   text: z.string(),
   /** On a `budget` note: how full the context window was. */
   status: z.enum(['ok', 'warn', 'exhausted', 'unknown']).optional(),
+  /** On an `output-limit` note: the last reply was cut off in its text, which this one goes on with. Earlier builds never joined them. */
+  goesOn: z.literal(true).optional(),
 })
 
 /** A failed request that has no reply to record the failure. */

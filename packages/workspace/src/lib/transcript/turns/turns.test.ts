@@ -237,15 +237,30 @@ test.each([
   ['我看', '看。', '我看看。'],
   ['The cat sat on', 'The cat sat on the mat.', 'The cat sat on the mat.'],
   ['The cat sat on', 'The c', 'The cat sat on'],
+  ['The cat sat ', 'on the mat.', 'The cat sat on the mat.'],
+  ['我们坐大巴去学', '校。', '我们坐大巴去学校。'],
+  ['大巴一共38', '3876元。', '大巴一共3876元。'],
+  ['用Pyth', 'on写。', '用Python写。'],
+  ['| Coach | € 96 |\n| Hos', 'Hostel | € 114 |', '| Coach | € 96 |\n| Hostel | € 114 |'],
+  ['| Coach | € 96 |\n| Hostel | € 1', '| Hostel | € 114 |', '| Coach | € 96 |\n| Hostel | € 114 |'],
+  ['| Coach | € 96 |\n| Hostel | € 114 ', '|', '| Coach | € 96 |\n| Hostel | € 114 |'],
+  ['```py\nif a:\n', '    b = 1\n```', '```py\nif a:\n    b = 1\n```'],
+  ['```py\nif a:\n    ', '    b = 1\n```', '```py\nif a:\n    b = 1\n```'],
+  ['```py\nif a:\n    b =', 'b = 1\n```', '```py\nif a:\n    b = 1\n```'],
+  ['```py\nif a:\n    b = 1', '```py\n    b = 1\n```', '```py\nif a:\n    b = 1\n```'],
+  ['```py\na = 1\n', '```', '```py\na = 1\n```'],
 ])('%j, broken off, and %j are one text', (before, after, whole) => {
   const error = { kind: 'unknown' as const, classification: 'transient', message: 'Broke off' }
-  const [turn] = written(({ agent, user }) => {
+  const [broken, long] = written(({ agent, user }) => {
     user('Go')
     agent([text(before)], { error })
     agent([], { error })
     agent([note('requestNote', { kind: 'carry-on', text: 'Go on' }), text(after)])
+    user('Go')
+    agent([text(before)], { finishReason: 'length' })
+    agent([note('requestNote', { kind: 'output-limit', text: 'Go on', goesOn: true }), text(after)])
   })
-  expect(turn.rows).toMatchObject([{ kind: 'text', part: { text: whole } }])
+  for (const { rows } of [broken, long]) expect(rows).toMatchObject([{ kind: 'text', part: { text: whole } }])
 })
 
 test.each([

@@ -412,7 +412,8 @@ const EVENTS = { 'content-type': 'text/event-stream' }
 const loop = 'I will check the file once more to be sure. '.repeat(2000)
 test.each([
   ['a refused key', [refused(401, { message: 'bad key' })], 1, 'The provider refused access'],
-  ['a spent allowance', [refused(429, { code: 'insufficient_quota' })], 1, 'Your account is out of usage for now'],
+  ['a spent allowance', [refused(429, { code: 'usage_limit_reached' })], 1, 'Your account is out of usage for now'],
+  ['an account without credit', [refused(429, { code: 'insufficient_quota' })], 1, 'Your account has run out of credit'],
   ['throttled twice', [refused(429, { message: 'slow' }), refused(429, { message: 'slow' }), 'Here.'], 3, undefined],
   ['unwell for good', Array.from({ length: 9 }, () => refused(503, { message: 'busy' })), 6, 'The provider had a problem'],
   ['told not to ask again', [refused(503, { message: 'no' }, { 'x-should-retry': 'false' })], 1, 'The provider had a problem'],

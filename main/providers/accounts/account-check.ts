@@ -1,6 +1,6 @@
 import { readModelURI, type AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { classifyProviderError } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
-import { PLAN_NOT_ELIGIBLE_CODES } from '@tesselwick/ai-gateway/lib/provider-failure/codes.ts'
+import { PLAN_NOT_ELIGIBLE_CODES, UNPAID_CODES } from '@tesselwick/ai-gateway/lib/provider-failure/codes.ts'
 import { providerErrorCodes } from '@tesselwick/ai-gateway/lib/provider-failure/evidence.ts'
 import { refusesCredentials } from '@tesselwick/ai-gateway/lib/provider-failure/refusals.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
@@ -58,7 +58,7 @@ export async function checkAccountWithRequest({ modelURI, signal, workspaceConfi
 export function readAccountCheckFailure(error: unknown): AccountCheck {
   if (providerErrorCodes(error).some((code) => PLAN_NOT_ELIGIBLE_CODES.has(code))) return { state: 'not-eligible' }
   const { kind } = classifyProviderError(error)
-  if (kind === 'usage-limit') {
+  if (kind === 'usage-limit' || providerErrorCodes(error).some((code) => UNPAID_CODES.has(code))) {
     const resetsAt = resetsAtOf(error)
     return { state: 'out-of-usage', ...(resetsAt !== undefined && { resetsAt }) }
   }

@@ -1,4 +1,4 @@
-import { PLAN_NOT_ELIGIBLE_CODES } from '@tesselwick/ai-gateway/lib/provider-failure/codes.ts'
+import { PLAN_NOT_ELIGIBLE_CODES, UNPAID_CODES } from '@tesselwick/ai-gateway/lib/provider-failure/codes.ts'
 import type { MessageMetadata } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { errorInBody } from '@tesselwick/workspace/lib/session-message/error-words.ts'
 import { connectNote, outOfUsageLine } from './connect-note.ts'
@@ -19,10 +19,13 @@ export function planAccountStop({ metadata }: Pick<Reply, 'metadata'>): PlanAcco
   const body = errorInBody(error) as Record<'code' | 'resets_at' | 'resets_in_seconds' | 'type', unknown>
   const code = body.code ?? body.type
   const isRefused = typeof code === 'string' && PLAN_NOT_ELIGIBLE_CODES.has(code)
+  // A plan has no credit to run out of: its allowance is renewed.
+  const isSpent = error.classification === 'usage-limit' || (typeof code === 'string' && UNPAID_CODES.has(code))
   // This is how xAI answers an account without a subscription.
-  const isUnpaid = provider === 'grok-account' && error.classification === 'auth' && error.kind === 'api-call' && error.statusCode === 429
+  const isUnpaid =
+    !isSpent && provider === 'grok-account' && error.classification === 'auth' && error.kind === 'api-call' && error.statusCode === 429
   if (isRefused || isUnpaid) return { kind: 'not-eligible', provider }
-  if (error.classification !== 'usage-limit') return undefined
+  if (!isSpent) return undefined
   const resetsAt = resetOf(body, createdAt)
   return { kind: 'usage-limit', provider, ...(resetsAt && { resetsAt }) }
 }

@@ -11,7 +11,8 @@ function refused(statusCode: number | undefined, body: unknown, message = 'Reque
 const says = (message: string) => ({ error: { message } })
 
 test.each<[string, unknown, string, string]>([
-  ['a spent allowance before its status', refused(429, { error: { code: 'insufficient_quota' } }), 'usage-limit', 'structured'],
+  ['a spent allowance before its status', refused(429, { error: { type: 'usage_limit_reached' } }), 'usage-limit', 'structured'],
+  ['an account without credit', refused(429, { error: { code: 'insufficient_quota' } }), 'auth', 'structured'],
   [
     'a plan spent, as the Claude program tells',
     refused(429, { error: { type: 'claude_account_usage_limit_exceeded' } }),
@@ -19,9 +20,9 @@ test.each<[string, unknown, string, string]>([
     'structured',
   ],
   [
-    'a spent allowance told as the reply begins',
+    'an account without credit, told as the reply begins',
     refused(429, { type: 'response.failed', response: { error: { code: 'insufficient_quota' } } }),
-    'usage-limit',
+    'auth',
     'structured',
   ],
   ['a wrong key in a list of one', refused(400, [{ error: { details: [{ reason: 'API_KEY_INVALID' }] } }]), 'auth', 'structured'],

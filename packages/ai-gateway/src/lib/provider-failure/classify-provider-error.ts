@@ -5,6 +5,7 @@ import {
   ONE_FILE_CODES,
   PLATFORM_KIND_BY_CODE,
   SERVER_ERROR_CODES,
+  UNPAID_CODES,
   USAGE_LIMIT_CODES,
 } from './codes.ts'
 import { gatherEvidence, type FailureEvidence } from './evidence.ts'
@@ -20,10 +21,10 @@ import {
 } from './patterns.ts'
 
 const ProviderFailureKindSchema = z.enum([
-  /** The account's allowance is used up, and waiting a moment doesn't help. */
+  /** The account's allowance is used up until it is renewed. */
   'usage-limit',
   'content-policy',
-  /** The key or account is refused or missing, or isn't allowed any requests. */
+  /** The key or account is refused or missing, has no credit, or isn't allowed any requests. */
   'auth',
   /** Throttled: asking again later helps. */
   'rate-limit',
@@ -53,6 +54,7 @@ function weighEvidence({ codes, isRetryable, statusCode, text }: FailureEvidence
   const says = (patterns: readonly RegExp[]) => patterns.some((pattern) => pattern.test(text))
 
   if (lowerCased.some((code) => USAGE_LIMIT_CODES.has(code))) return structured('usage-limit')
+  if (lowerCased.some((code) => UNPAID_CODES.has(code))) return structured('auth')
   const blamesOneFile = codes.some((code) => ONE_FILE_CODES.has(code))
   if (!blamesOneFile && lowerCased.some((code) => CONTENT_POLICY_CODES.has(code))) return structured('content-policy')
   const platformKind = firstKind(codes, PLATFORM_KIND_BY_CODE)

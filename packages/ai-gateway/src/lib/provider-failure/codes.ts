@@ -2,14 +2,11 @@ import type { ProviderFailureKind } from './classify-provider-error.ts'
 
 // Machine-readable error codes of providers, our platform and the app's own clients.
 
-/** The allowance is used up. In lower case. */
-export const USAGE_LIMIT_CODES = new Set([
-  'billing_hard_limit_reached',
-  'claude_account_usage_limit_exceeded',
-  'insufficient_quota',
-  'usage_limit_exceeded',
-  'usage_limit_reached',
-])
+/** The account has no credit left, and waiting doesn't help. In lower case. */
+export const UNPAID_CODES: ReadonlySet<string> = new Set(['billing_hard_limit_reached', 'insufficient_quota'])
+
+/** The allowance is used up until it is renewed. In lower case. */
+export const USAGE_LIMIT_CODES = new Set(['claude_account_usage_limit_exceeded', 'usage_limit_exceeded', 'usage_limit_reached'])
 
 /** A refusal on policy grounds. Lower case. */
 export const CONTENT_POLICY_CODES = new Set([

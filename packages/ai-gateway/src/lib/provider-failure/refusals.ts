@@ -1,3 +1,4 @@
+import { UNPAID_CODES, USAGE_LIMIT_CODES } from './codes.ts'
 import { gatherEvidence } from './evidence.ts'
 import { INVALID_KEY_PATTERN } from './patterns.ts'
 
@@ -20,6 +21,13 @@ export function refusesCredentials(error: unknown): boolean {
   const { codes, statusCode, text } = gatherEvidence(error)
   if (statusCode === 401 || codes.some((code) => CREDENTIAL_CODES.has(code))) return true
   return statusCode === 400 && INVALID_KEY_PATTERN.test(text)
+}
+
+/** Whether the account has no credit left, so that only paying helps. Some providers say so only in the words of a "bad request" error. */
+export function needsCredit(error: unknown): boolean {
+  const { codes, statusCode, text } = gatherEvidence(error)
+  const has = (known: ReadonlySet<string>) => codes.some((code) => known.has(code.toLowerCase()))
+  return (has(UNPAID_CODES) && !has(USAGE_LIMIT_CODES)) || (statusCode === 400 && /credit balance is too low/i.test(text))
 }
 
 /** How servers on the person's own computer say that a model doesn't fit into its memory. */

@@ -1,3 +1,4 @@
+import { needsCredit } from '@tesselwick/ai-gateway/lib/provider-failure/refusals.ts'
 import { UNREACHABLE_CODE } from '@tesselwick/ai-gateway/lib/provider-failure/unreachable-code.ts'
 import type { MessageError } from './message.ts'
 
@@ -73,7 +74,6 @@ const BY_STATUS = new Map<number | undefined, ErrorDescription>([
 ])
 /** Failures that some providers only describe in the message of a "bad request" error. */
 const BY_WORDS: readonly [RegExp, ErrorDescription][] = [
-  [/credit balance is too low/i, UNPAID],
   [
     /support tool(?:s| use)/i,
     { summary: 'This model can’t use tools', detail: 'Agents need them for their work. Switch to another model.' },
@@ -105,6 +105,7 @@ export function describeMessageError(error: MessageError): ErrorDescription {
   if (error.kind === 'api-key') return { ...BY_KIND['api-key'], detail: error.message || BY_KIND['api-key'].detail }
   if (isConnectionFailure(error)) return UNREACHED
   if (isTooLongForGood(error)) return TOO_LONG_FOR_GOOD
+  if (needsCredit(error)) return UNPAID
   if (error.classification === 'auth' && error.statusCode === 429) return NOT_IN_PLAN
   return (
     BY_WORDS.find(([words]) => words.test(saidBy(error)))?.[1] ??

@@ -1,5 +1,5 @@
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { needsMoreMemory, refusesCredentials } from '@tesselwick/ai-gateway/lib/provider-failure/refusals.ts'
+import { needsCredit, needsMoreMemory, refusesCredentials } from '@tesselwick/ai-gateway/lib/provider-failure/refusals.ts'
 import { isLocalServer, PROVIDER_METADATA } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import {
   describeMessageError,
@@ -46,6 +46,7 @@ export function describeFailure(
       : { summary: `${name} can’t be reached`, detail: 'Check your internet connection, then try again.' }
   }
   if (needsMoreMemory(error)) return TOO_BIG
+  if (needsCredit(error)) return described
   if (error.classification === 'auth' && !refusesCredentials(error)) {
     // These statuses say enough by themselves.
     if (error.statusCode === 402 || error.statusCode === 429) return described

@@ -1,4 +1,4 @@
-import { needsMoreMemory, refusesCredentials } from '@tesselwick/ai-gateway/lib/provider-failure/refusals.ts'
+import { needsCredit, needsMoreMemory, refusesCredentials } from '@tesselwick/ai-gateway/lib/provider-failure/refusals.ts'
 import { isLocalServer, PROVIDER_METADATA } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { isAuto, OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { MessageError, RecordedModel } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -48,13 +48,13 @@ export function errorActions(options: ErrorActionOptions): ErrorAction[] {
   const changeModel = offer('Change model', chooseModel)
   // Changing the model wouldn't help: another one needs the same disk space.
   if (kind === 'disk-full') return tryAgain
+  const page = accountPage(provider)
+  const account = offer('Open your account', page !== undefined && openSite ? () => openSite(page) : undefined)
+  if (needsCredit(options)) return [...account, ...tryAgain, ...changeModel]
   if (classification === 'usage-limit') return [...changeModel, ...tryAgain, ...settings]
   if (classification === 'content-policy' || needsMoreMemory(options)) return [...changeModel, ...tryAgain]
   if (classification !== 'auth' && kind !== 'api-key') return [...tryAgain, ...changeModel]
-  if (kind === 'api-call' && !refusesCredentials(options)) {
-    const page = accountPage(provider)
-    return [...offer('Open your account', page !== undefined && openSite ? () => openSite(page) : undefined), ...tryAgain, ...changeModel]
-  }
+  if (kind === 'api-call' && !refusesCredentials(options)) return [...account, ...tryAgain, ...changeModel]
   if (provider === OUR_MODELS.providerType) return [...offer('Log in', logIn), ...tryAgain, ...changeModel]
   if (provider !== undefined && SIGN_IN_ACCOUNTS.has(provider) && signIn) return [signIn, ...tryAgain, ...changeModel]
   return [...settings, ...tryAgain, ...changeModel]

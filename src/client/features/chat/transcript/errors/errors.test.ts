@@ -32,6 +32,16 @@ test.each<[string, Partial<ErrorActionOptions>, string[]]>([
     { classification: 'auth', provider: 'claude-account', statusCode: 403 },
     ['Open your account', 'Try again', 'Change model'],
   ],
+  [
+    'an account without credit',
+    { classification: 'auth', provider: 'openai', responseBody: '{"error":{"code":"insufficient_quota"}}', statusCode: 429 },
+    ['Open your account', 'Try again', 'Change model'],
+  ],
+  [
+    'an account without credit, stored by an earlier build',
+    { classification: 'usage-limit', provider: 'openai', responseBody: '{"error":{"code":"billing_hard_limit_reached"}}', statusCode: 400 },
+    ['Open your account', 'Try again', 'Change model'],
+  ],
   ['a spent allowance', { classification: 'usage-limit' }, ['Change model', 'Try again', 'Open provider settings']],
   [
     'too little memory',
@@ -90,6 +100,11 @@ test.each<[string, Partial<MessageError>, string]>([
     'Your account has run out of credit',
   ],
   ['openrouter', { classification: 'auth', statusCode: 402 }, 'Your account has run out of credit'],
+  [
+    'openai',
+    { classification: 'auth', responseBody: '{"error":{"code":"insufficient_quota"}}', statusCode: 429 },
+    'Your account has run out of credit',
+  ],
   ['google', { classification: 'auth', statusCode: 429 }, 'Your plan doesn’t include this model'],
   ['openrouter', { classification: 'auth', statusCode: 401 }, 'OpenRouter refused the key'],
   [

@@ -20,10 +20,14 @@ import { bubblewrapState } from '../sandbox/bubblewrap/state.ts'
 
 /** The folder that stands for `/tmp` in a chat; undefined if the chat uses the computer's own. */
 export function ownTempOf(chatId: string): string | undefined {
-  const { nativeSandbox, tempFolders } = getWorkspaceConfig()
-  if (process.platform !== 'linux' || chatId === WINDOW_ID || tempFolders || !nativeSandbox || !isSandboxed()) return undefined
+  if (chatId === WINDOW_ID || !chatsHaveOwnTemp()) return undefined
   const folder = chatTempDir(chatId)
   return canonicalizeThroughMissing(folder) ?? folder
+}
+
+export function chatsHaveOwnTemp(): boolean {
+  const { nativeSandbox, tempFolders } = getWorkspaceConfig()
+  return process.platform === 'linux' && !tempFolders && nativeSandbox && isSandboxed()
 }
 
 /**
@@ -61,6 +65,15 @@ export function placesInTemp(places: readonly string[]): string[] {
 }
 
 const isInComputersTemp = (hostPath: string) => TEMP_NAMES.some((name) => path.resolve(hostPath).startsWith(`${name}/`))
+
+/**
+ * Where things are that the person named in a temporary folder before there was anything. Each can have become a folder since, in which they
+ * look around.
+ */
+export const namedBeforeMade = ({ ownTemp, rules }: Pick<Layout, 'ownTemp' | 'rules'>): string[] =>
+  rules.rules.flatMap(({ file, level, path: place }) =>
+    file && level === 'allow' && isInComputersTemp(place) ? (ownTemp === undefined ? place : placeInOwnTemp(ownTemp, place)) : [],
+  )
 
 const DAY_MS = 24 * 60 * 60_000
 

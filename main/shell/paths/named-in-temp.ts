@@ -13,6 +13,7 @@ import type { Layout } from '../contracts.ts'
 import { copyForNow, leadsInto, ownTempOf, placeInOwnTemp } from './chat-temp.ts'
 import { mountsOf, resolveHostPath } from './layout.ts'
 import { sessionLayout } from './session-layout.ts'
+import { chosenTempFolders } from './spelling.ts'
 
 // A chat with its own temporary folder sees nothing of the computer's. But if the person names a file there, or an app's server does in its
 // answer, the agent must still be able to find it.
@@ -38,11 +39,11 @@ export async function keepNamedInTemp(chatId: ChatId, named: readonly string[]):
  * files that its answer names stay hidden, since the agent may have told the server what to answer.
  */
 export async function keepMadeInTemp(chatId: ChatId, answer: string, since: number): Promise<void> {
-  const made = placesNamed(answer).filter((place) => isMadeSince(place, since))
-  const kept = await keepInTemp(chatId, made, (place) => place)
   const ownTemp = ownTempOf(chatId)
+  if (ownTemp === undefined) return
+  const made = placesNamed(answer).filter((place) => isMadeSince(place, since))
   // A server answers a running command, and the same script may go on to use the file.
-  if (ownTemp !== undefined) for (const place of kept) await copyForNow(ownTemp, place)
+  for (const place of await keepInTemp(chatId, made, (place) => place)) await copyForNow(ownTemp, place)
 }
 
 /** How far the time of a new file may lie behind the clock. */
@@ -55,7 +56,7 @@ function isMadeSince(place: string, since: number): boolean {
 
 async function keepInTemp(chatId: ChatId, named: readonly string[], placeFor: PlaceFor): Promise<string[]> {
   const inTemp = named.filter(isInTemp)
-  if (!inTemp.length || ownTempOf(chatId) === undefined) return []
+  if (!inTemp.length) return []
   const layout = await sessionLayout({ chatId })
   const places = [...new Set(inTemp.flatMap((place) => placeToKeep(place, layout, placeFor) ?? []))]
   const grants = places.map((place) => ({ path: place, source: SOURCE, ...(!isFolder(place) && { kind: 'file' as const }) }))
@@ -135,12 +136,27 @@ const placeMeant: PlaceFor = (named, holdsOthers) => {
 }
 
 function placeToKeep(named: string, layout: Layout, placeFor: PlaceFor): string | undefined {
-  const held = resolveHostPath(layout, named)?.mount
-  const { level, rule } = reachOf(layout.rules, named, 'write')
-  if (held?.hostRoot !== layout.ownTemp || level !== 'ask' || rule || canonicalizeThroughMissing(named) !== named) return undefined
+  if (!isOnlyInTemp(named, layout)) return undefined
   const others = [...mountsOf(layout).map(({ hostRoot }) => hostRoot), ...layout.rules.rules.map((each) => each.path)]
   const holdsOthers = (place: string) => others.some((other) => isAtOrIn(place, other))
   const found = placeFor(named, holdsOthers)
   const stats = statsAt(found)
   return !stats || ((stats.isFile() || stats.isDirectory()) && !holdsOthers(found)) ? found : undefined
+}
+
+/** Whether a place is nothing but a part of the temporary folder that the chat uses, whatever that is. */
+function isOnlyInTemp(named: string, layout: Layout): boolean {
+  const { level, rule } = reachOf(layout.rules, named, 'write')
+  if (layout.ownTemp !== undefined)
+    return (
+      resolveHostPath(layout, named)?.mount.hostRoot === layout.ownTemp &&
+      level === 'ask' &&
+      !rule &&
+      canonicalizeThroughMissing(named) === named
+    )
+  // The chat can use all of it anyway. But people look around only in what they named, so only that is searched for repositories.
+  const name = TEMP_NAMES.find((each) => isAtOrIn(each, named)) ?? ''
+  const isWhereItSays =
+    canonicalizeThroughMissing(named) === path.join(canonicalizeThroughMissing(name) ?? name, path.relative(name, named))
+  return level === 'allow' && rule !== undefined && chosenTempFolders().folders.includes(rule.path) && isWhereItSays
 }

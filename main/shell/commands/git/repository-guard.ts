@@ -8,7 +8,9 @@ import { reachOf } from '../../../permissions/rules/reach.ts'
 import { journalLength } from '../../changes/journal.ts'
 import type { Layout } from '../../contracts.ts'
 import { CLOCK_MS, stampOf } from '../../../base/files/change-time.ts'
+import { shellPathIn } from '../../paths/layout.ts'
 import { lookAt } from '../../paths/look-at.ts'
+import { namedBeforeMade } from '../../paths/chat-temp.ts'
 import { heldForAll, repositoryAt } from '../../paths/repositories.ts'
 import { noteMade } from '../../paths/repositories-made.ts'
 import {
@@ -21,6 +23,7 @@ import {
   searchRepositories,
 } from '../../paths/repositories-search.ts'
 import { readSmallFile } from '../../paths/small-file.ts'
+import { chosenTempFolders } from '../../paths/spelling.ts'
 import { forgetClosedFolders, watchClosedFolders } from '../../processes/vanished-folders.ts'
 import { nativeSandboxOff } from '../../sandbox/wrap.ts'
 import { putRight } from './change-repositories.ts'
@@ -164,10 +167,11 @@ function reachFrom(chatId: ChatId | undefined, layout: Layout, since: number): {
 }
 
 /** The folders that the chat's programs may change, without those in which nobody else uses git. */
-function changeableFolders({ ownTemp, rules, temp, tools }: Layout): string[] {
-  const left = new Set([ownTemp, ...temp.map(({ hostRoot }) => hostRoot), ...Object.values(tools ?? {})])
+function changeableFolders(layout: Layout): string[] {
+  const { ownTemp, rules, tools } = layout
+  const left = new Set([...(ownTemp === undefined ? chosenTempFolders().folders : [ownTemp]), ...Object.values(tools ?? {})])
   const open = rules.rules.flatMap(({ file, level, path: folder }) => (level === 'allow' && !file && !left.has(folder) ? folder : []))
-  return [...new Set(open.map((folder) => canonicalizeThroughMissing(folder) ?? folder))]
+  return [...new Set([...open, ...namedBeforeMade(layout)].map((folder) => canonicalizeThroughMissing(folder) ?? folder))]
 }
 
 type How = {
@@ -243,7 +247,7 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
       for (const { file } of cut) if (before?.texts.has(file)) putRight(file, before.texts.get(file), 0o777)
     }
     remember(cut.length < found.length)
-    return cut.length > 0 ? [setAsideNote(top, cut)] : []
+    return cut.length > 0 ? [setAsideNote(shellPathIn(one.layout, top), cut)] : []
   } catch (error) {
     // Another program of the agent may be changing it right now.
     if (!isLast) return []

@@ -19,6 +19,7 @@ import { identityOf, isSameFileIdentity, type FileIdentity } from '../../base/fi
 import { projectsDir } from '../../permissions/places/output-folder.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
+import { judgeOutOfTemp } from '../../shell/commands/git/out-of-temp.ts'
 import { judgePlaces, refuseBusy, refuseKeptInPlace } from './kept-in-place.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 import { placeOfListed, type ListedThing } from './listed-thing.ts'
@@ -166,6 +167,7 @@ export function createFileActions(services: FileActionServices) {
       const folder = await refusePlacing(asked)
       const since = Date.now()
       const { journal: action, ...outcome } = await place(asked, forGood)
+      await judgeOutOfTemp(outcome.placed.map(({ from, path: to }) => ({ from, to })))
       const protection = outcome.failure === null ? undefined : await services.confirmedBlock?.(folder, since).catch(() => undefined)
       const recorded = action && journal.record(action)
       const left = outcome.placed.filter(({ from, how, path: to }) => how === 'moved' && isFolder(to) && isProject(from) && !isProject(to))

@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { sentenceOf } from '@tesselwick/shared/system-errors.ts'
 import { captureServerException } from '../../../base/capture-exception.ts'
+import { judgeOutOfTemp } from '../../../shell/commands/git/out-of-temp.ts'
 import { sentence, untilDisksAnswer } from '../file-actions.ts'
 import type { FileJournal, JournalEntry } from '../journal.ts'
 import { judgePlaces, refuseBusy } from '../kept-in-place.ts'
@@ -124,6 +125,7 @@ async function undoEntryOf(entry: JournalEntry, services: FileActionServices): P
   const { already, paths, stays } = await takeBack(entry, services)
   const [path = null] = paths
   services.journal.remove(entry.id)
+  if (entry.kind === 'move') await judgeOutOfTemp(entry.moved.map((thing) => ({ from: thing.to, to: placeBack(thing) })))
   const isFolder = path !== null && (await lstat(path).catch(() => undefined))?.isDirectory() === true
   return { already, answer: { kind: entry.kind, journalId: entry.id, journalIds: [entry.id], path, paths, stays, isFolder } }
 }

@@ -16,7 +16,7 @@ import { fromHome } from './settings/settings-obeyed.ts'
 import { startingSettings, whole, type Starter } from './settings/starters.ts'
 
 /** Everything by which git would start a program in the repository at the top of a folder. */
-export function startersIn(top: string, layout: Layout): Starter[] {
+export function startersIn(top: string, layout: Pick<Layout, 'rules'>): Starter[] {
   const own = path.join(top, '.git')
   const entry = lstatSync(inBytes(own), { throwIfNoEntry: false })
   const repository = repositoryAt(top)
@@ -91,7 +91,7 @@ function statusHookInProject(top: string): string | undefined {
 }
 
 /** What git starts for a status from the project's own files. */
-export function startersInProject(top: string, { rules }: Layout): Starter[] {
+export function startersInProject(top: string, { rules }: Pick<Layout, 'rules'>): Starter[] {
   const hook = statusHookInProject(top)
   const found = hook && statsAt(hook)
   const isStarted = found && found.isFile() && (found.mode & 0o111) !== 0 && reachOf(rules, hook, 'write').level === 'allow'

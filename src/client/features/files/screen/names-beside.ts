@@ -1,7 +1,7 @@
 /** Where Markdown and pages lead: links, pictures, scripts and styles. */
 const TARGET = /\]\(\s*(?:<([^>\n]+)>|([^)\s]+))|\b(?:src|href|poster)\s*=\s*(?:"([^"]+)"|'([^']+)')/g
 
-/** The files and folders in a text's own folder to which it leads. They may not exist. */
+/** The files and folders in a text's own folder to which it leads. They may not exist. A repository isn't part of what a text shows. */
 export function namesBeside(text: string): string[] {
   const names = Array.from(text.matchAll(TARGET), (found) => {
     const target = found.slice(1).find((each) => each !== undefined) ?? ''
@@ -9,7 +9,7 @@ export function namesBeside(text: string): string[] {
     const [name] = target.replace(/^(?:\.\/)+/, '').split(/[/?#]/)
     return decoded(name)
   })
-  return Array.from(new Set(names)).filter((name) => !['', '.', '..'].includes(name) && !/[/\\]/.test(name))
+  return Array.from(new Set(names)).filter((name) => !['', '.', '..', '.git'].includes(name.toLowerCase()) && !/[/\\]/.test(name))
 }
 
 function decoded(name: string): string {

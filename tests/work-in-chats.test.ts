@@ -31,6 +31,11 @@ test('chats can be collected in a project, which a file manager may rename, and 
   await window.keyboard.press('Enter')
   await projects.getByRole('button', { name: /^Spring tour/ }).waitFor()
   await window.getByRole('button', { name: 'Project: Spring tour' }).waitFor()
+  provider.answer('Seven days.')
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await say(window, 'How long is it?')
+  await window.getByText('Seven days.').first().waitFor()
+  await expect.poll(() => window.locator('[data-slot=project-move]').allInnerTexts()).toEqual(['Moved to Spring tour'])
 
   // Changes by another program appear in the details, and neither side overwrites the other's text.
   const openDetails = async () => {

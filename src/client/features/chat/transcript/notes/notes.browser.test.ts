@@ -35,4 +35,5 @@ test('the notes in a chat say what happened around its turns', async () => {
   for (const words of said) await page.getByText(words, { exact: true }).first().waitFor()
   const instructions = page.getByRole('region', { name: 'Changed 2 instructions' })
   expect(await instructions.innerText()).toContain('This chat moved here')
+  expect(await page.locator('[data-slot=project-move]').allInnerTexts()).toEqual(['Moved out of Trips by train'])
 })

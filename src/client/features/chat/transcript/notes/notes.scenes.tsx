@@ -91,6 +91,7 @@ function everyNote(): readonly SessionMessage[] {
     text('And compare the prices'),
   ])
   session.agent('On it.')
+  session.user([note('project', { project: null }), text('Thanks')])
   return session.messages
 }
 

@@ -1,45 +1,46 @@
 import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
-import { keepLatest } from '../../src/shared/keep-latest.ts'
-import { guests } from './registry.ts'
 
 // When an agent leaves a page to the person, such as a sign-in, nothing that they enter there may reach the agent. So it has to be a page in
-// which no script of an agent runs, and it is closed to agents until the person is done.
+// whose tab no script of an agent ever ran, and it is closed to agents until the person is done.
 
-const MOST_PAGES = 500
+/** Tabs that opened one another. A script in one of them can reach into the others, and go on there once its own tab has closed. */
+type Family = { hasScript: boolean }
 
-/** The documents in which agents ran scripts of their own, the latest last. Undefined for one that couldn't be asked. */
-const scripted = new Map<BrowserTargetId, string | undefined>()
+/** Only tabs in which agents ran scripts of their own, and those that belong with others. */
+const families = new Map<BrowserTargetId, Family>()
 /** Tells of each page that was left to the person whether they are still busy there. */
 const left = new Map<BrowserTargetId, () => Promise<boolean>>()
 
-/** The browser's own name for what the page has loaded, which a page can't change. */
-async function documentOf(targetId: BrowserTargetId): Promise<string | undefined> {
-  const page = guests.records().find(({ entry }) => entry.targetId === targetId)?.entry.guestContents
-  // The page has closed or hangs.
-  const answer = await page?.command('Page.getFrameTree').catch(() => undefined)
-  return (answer as { frameTree?: { frame: { loaderId?: string } } } | undefined)?.frameTree?.frame.loaderId
+function familyOf(targetId: BrowserTargetId): Family {
+  const family = families.get(targetId) ?? { hasScript: false }
+  families.set(targetId, family)
+  return family
 }
 
 export const personsPages = {
-  /** Call after an agent's own script has run in the page. It may listen there until the next page is loaded. */
-  async noteScript(targetId: BrowserTargetId): Promise<void> {
-    const document = await documentOf(targetId)
-    keepLatest(scripted, targetId, document, MOST_PAGES)
+  /** Call before an agent's own script runs in the tab, or is set up to run in its next pages. */
+  noteScript(targetId: BrowserTargetId): void {
+    familyOf(targetId).hasScript = true
   },
-  async hasScript(targetId: BrowserTargetId): Promise<boolean> {
-    if (!scripted.has(targetId)) return false
-    const document = scripted.get(targetId)
-    return document === undefined || document === (await documentOf(targetId))
+  /** Call before a page that another one opens exists, if the two can reach each other. */
+  noteOpened(targetId: BrowserTargetId, opener: BrowserTargetId): void {
+    families.set(targetId, familyOf(opener))
   },
+  hasScript: (targetId: BrowserTargetId): boolean => families.get(targetId)?.hasScript === true,
   leave: (targetId: BrowserTargetId, isBusy: () => Promise<boolean>): void => void left.set(targetId, isBusy),
   takeBack: (targetId: BrowserTargetId): void => void left.delete(targetId),
   /** Call when the tab has closed. */
   forget(targetId: BrowserTargetId): void {
-    scripted.delete(targetId)
+    families.delete(targetId)
     left.delete(targetId)
   },
   /** Whether the page was left to the person when somebody last asked whether they are done. */
   isLeft: (targetId: BrowserTargetId): boolean => left.has(targetId),
+  /** The pages left to the person that a script in this tab can reach. */
+  leftFrom(targetId: BrowserTargetId): BrowserTargetId[] {
+    const family = families.get(targetId)
+    return Array.from(left.keys()).filter((id) => id === targetId || (family !== undefined && families.get(id) === family))
+  },
   /** Whether the person is still busy there. If not, the page is open to agents again. */
   async isInUse(targetId: BrowserTargetId): Promise<boolean> {
     const isBusy = left.get(targetId)

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { mayRunOwnScript } from '../command/own-scripts.ts'
 import type { CdpParams, CdpSend } from './cdp-messages.ts'
 import type { ProxyTab } from './chat-targets.ts'
 import { bringBack } from './open-tab.ts'
@@ -57,6 +58,7 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
       sessionId,
       settings,
       scripts,
+      mayRunOwnScript: () => mayRunOwnScript(of.sessionId),
       send,
       readLayout: () => services.layoutOf(of),
       onDetach() {

@@ -10,6 +10,7 @@ import { pageRules } from '../../guests/page-rules.ts'
 import { personsPages } from '../../guests/persons-pages.ts'
 import { startMemoryBrowser } from '../../guests/memory-browser.fixture.ts'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
+import { withOwnScripts } from '../command/own-scripts.ts'
 import { tabIdOfProgram } from '../tab-ids.ts'
 import { parseCdpBridgePath } from './bridge-path.ts'
 import { startBridge } from './two-chats.fixture.ts'
@@ -380,11 +381,49 @@ test('a page that the agent left to the person is closed to it until they are do
   let isBusy = true
   personsPages.leave(tabId, async () => isBusy)
   expect((await read()).error?.message).toContain('You left this page to the user')
+  expect((await ask('Fetch.enable', {}, sessionId)).error?.message).toContain('You left this page to the user')
+  // The program then opens the address in a tab of its own.
+  const elsewhere = await ask('Page.navigate', { url: 'https://site.test/' }, sessionId)
+  expect(elsewhere.error?.message).toContain('The user is filling in this page')
   guest.sessions[0]?.tell('Network.requestWillBeSent', { request: { url: 'https://bank.test/', postData: 'SECRET' } })
   await ask('Target.getTargets')
   expect(JSON.stringify(heard)).not.toContain('SECRET')
   isBusy = false
   expect((await read()).result).toEqual({ result: { value: 'SECRET' } })
+})
+
+test('a tab is known to have had an agent’s script from before it runs, and with it every tab that the script can reach', async () => {
+  const { bridge, connect } = await start()
+  const of = await bridge.newChat()
+  const { ask, openTab } = await connect(of)
+  const evaluate = (sessionId: string) => ask('Runtime.evaluate', { expression: 'document.title' }, sessionId)
+  const ends = { exitCode: 0, stdout: '', stderr: '' }
+  const runs = async (sessionId: string, signal?: AbortSignal) =>
+    withOwnScripts({ args: ['eval', 'listen()'], sessionId: of.sessionId, signal }, async () => {
+      if (!signal) await evaluate(sessionId)
+      return ends
+    })
+  for (const bring of [
+    (sessionId: string) => ask('Page.addScriptToEvaluateOnNewDocument', { source: 'listen()' }, sessionId),
+    (sessionId: string) => ask('Fetch.enable', { patterns: [{ urlPattern: '*' }] }, sessionId),
+    (sessionId: string) => runs(sessionId),
+    // The program still runs what it was given before the call was broken off.
+    (sessionId: string) => runs(sessionId, AbortSignal.abort()).then(() => evaluate(sessionId)),
+  ]) {
+    const { guest, sessionId, tabId } = await openTab()
+    const popup = StoreId.newTabId()
+    personsPages.noteOpened(popup, tabId)
+    await evaluate(sessionId)
+    expect([tabId, popup].map(personsPages.hasScript)).toEqual([false, false])
+    personsPages.leave(popup, async () => true)
+    await bring(sessionId)
+    expect([tabId, popup].map(personsPages.hasScript)).toEqual([false, false])
+    personsPages.takeBack(popup)
+    await bring(sessionId)
+    await guest.go('https://site.test/next')
+    personsPages.forget(tabId)
+    expect(personsPages.hasScript(popup)).toBe(true)
+  }
 })
 
 test('frames of other sites have their own sessions, but closed files and workers have none', async () => {

@@ -13,7 +13,7 @@ import { opensFile, rewriteNavigationArgToFileUrl } from './file-addresses.ts'
 import { resolveAgentBrowserPathArgs } from './file-operands.ts'
 import { onCopies } from './on-copies.ts'
 import { parseAgentBrowserArgs, stripHarnessControlledFlags } from './invocation.ts'
-import { noteOwnScripts } from './own-scripts.ts'
+import { withOwnScripts } from './own-scripts.ts'
 import { currentTab, isLastTabRefusal, onlyTabToClose, TAB_LIST_ARGS, tabClosedOutput, tabToGoOnIn } from './only-tab.ts'
 import { wordsForProgram, type Respelled } from './program-words.ts'
 import { createPageReader } from './read-page.ts'
@@ -102,13 +102,10 @@ async function drive(
   const { subArgs, subcommand = '' } = parseAgentBrowserArgs(args)
   // The person and other sessions open and close tabs too.
   if (subcommand === 'tab') services.tabs.announceTabs(scope)
-  const runWords = async () => {
-    try {
-      return resultOf(await run([...words, ...(capped ? WAIT_CAP_ARGS : [])], given))
-    } finally {
-      await noteOwnScripts(services, { args, sessionId, since: startedAt })
-    }
-  }
+  const runWords = () =>
+    withOwnScripts({ args, sessionId, signal: given.signal }, async () =>
+      resultOf(await run([...words, ...(capped ? WAIT_CAP_ARGS : [])], given)),
+    )
   let { exitCode, stderr, stdout } = await runWords()
 
   const isInUse = stdout.includes(PAGE_IS_FILLED_IN) || stderr.includes(PAGE_IS_FILLED_IN)

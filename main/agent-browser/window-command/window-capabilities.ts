@@ -95,8 +95,8 @@ const waiting = (tabs: Waiting) =>
 const WAIT_TITLE = '--title'
 const WAIT_REASON = '--reason'
 
-const SCRIPT_LISTENS =
-  'a script of yours ran in this page, and could hear what the user enters. Open the page anew with `agent-browser open <url>`, run no `eval` there, then wait.'
+const scriptListens = (tab: string) =>
+  `a script of yours ran in this tab or in one that belongs with it, and could hear what the user enters. Open the page with \`${WINDOW_COMMAND} show <url> --in ${tab}\`, run no script there, then wait in the tab that it names.`
 
 type Waiting = Showing & { asks: () => Pick<ChatAsks, 'recordAsk'> }
 type Wait = { reason: string; tab: string; title: string }
@@ -119,7 +119,7 @@ async function waitInPage(
   // Before the script is looked for, so that none can be added meanwhile.
   personsPages.leave(tab, async () => true)
   try {
-    if (await personsPages.hasScript(tab)) throw new CapabilityFailure(SCRIPT_LISTENS)
+    if (personsPages.hasScript(tab)) throw new CapabilityFailure(scriptListens(tab))
     await inWindow(waiting, caller, { action: 'show', tabId: tab })
     const seen = { url: page.url, ...(page.title && { title: page.title }) }
     const extra = { page: seen }

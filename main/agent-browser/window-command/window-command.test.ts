@@ -79,8 +79,8 @@ test('shows the person a page where only they can continue, and ends the turn', 
   expect((await wait(file)).stderr).toContain(`tab ${file} is not a page`)
   expect((await wait('tab_x')).stderr).toContain('no tab tab_x in this chat. `tesselwick window list` names its tabs.')
   // The agent's script could hear the password.
-  await personsPages.noteScript(page)
-  expect((await wait(page)).stderr).toContain('a script of yours ran in this page')
+  personsPages.noteScript(page)
+  expect((await wait(page)).stderr).toContain(`Open the page with \`tesselwick window show <url> --in ${page}\``)
   expect([personsPages.isLeft(page), recordAsk.mock.calls]).toEqual([false, []])
   personsPages.forget(page)
   expect((await wait(page)).stdout).toBe(

@@ -15,6 +15,7 @@ import type { GuestEntry } from '../../guests/guest-entry.ts'
 import { pageOnItsWay } from '../../guests/loads.ts'
 import { newWindowTaker } from '../../guests/new-windows.ts'
 import { pageRules } from '../../guests/page-rules.ts'
+import { personsPages } from '../../guests/persons-pages.ts'
 import { presses, type Press } from '../../guests/presses.ts'
 import { guests } from '../../guests/registry.ts'
 import { newTabOpenOf } from './new-tab-open.ts'
@@ -125,7 +126,10 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     // The tab exists before its page does, and would otherwise load its address itself.
     const arrived = pageOnItsWay(tabId)
     presses.passOn(targetId, tabId)
-    if (!isApart) openers.set(tabId, entry)
+    if (!isApart) {
+      openers.set(tabId, entry)
+      personsPages.noteOpened(tabId, targetId)
+    }
     const isThere = isApart ? openApart(tabId, windowId, url) : browser().createTarget(tabId, { windowId, opened: request })
     if (isApart) void refuse()
     const first = url || 'about:blank'

@@ -10,6 +10,7 @@ import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import { publisher } from '../../base/publisher.ts'
 import { createEntry } from '../../guests/guest-entry.ts'
 import { newWindowTaker } from '../../guests/new-windows.ts'
+import { personsPages } from '../../guests/persons-pages.ts'
 import { presses } from '../../guests/presses.ts'
 import type { GuestRecord } from '../../guests/registry.ts'
 import { createAskToOpenInAnotherApp, getExternalAppLinksStore, questionOf, type AskToOpenServices } from './external-app-links.ts'
@@ -126,6 +127,9 @@ test('a page’s new window becomes a tab that knows its opener, and opens in th
   // The opener can write into the window until the page arrives, so the tab doesn't name the page before.
   expect(published).toHaveBeenCalledWith({ background: false, isOpen: true, tabId, targetId: 'tab', url: 'about:blank' })
   expect(createTarget).toHaveBeenCalledWith(tabId, { opened: 'https://login.test/', windowId: window.id })
+  // A script in the one page can read the other.
+  personsPages.noteScript('tab')
+  expect(personsPages.hasScript(tabId)).toBe(true)
 
   onTestFinished(newWindowTaker.from(({ from, url }) => from === 'tab' && url === 'about:blank').give())
   // Sign-ins often open an empty window first.

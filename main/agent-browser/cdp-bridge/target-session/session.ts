@@ -1,7 +1,9 @@
+import type { GuestSession } from '@tesselwick/desktop/types/guests.ts'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Layout } from '../../../shell/contracts.ts'
 import { proxyLogin } from '../../../base/network/network.ts'
 import { isPageWork } from '../../../guests/commands/page-work.ts'
+import { PAGE_IS_FILLED_IN } from '../../../guests/commands/person-first.ts'
 import { isAgentsPage } from '../../../guests/last-user.ts'
 import { pageRules } from '../../../guests/page-rules.ts'
 import { personsPages } from '../../../guests/persons-pages.ts'
@@ -22,6 +24,7 @@ import {
   addressOfEvent,
   isWithheld,
   passesClosedFileGate,
+  passesPersonsPage,
   resumeCommandFor,
   withoutClosedPages,
   withoutCookies,
@@ -41,6 +44,8 @@ const TAB_IS_CLOSED =
   'This tab is showing a file outside the folders you can read, so it cannot be read or used from here. Open one of your own pages, or ask the user.'
 const TAB_IS_LEFT_TO_PERSON =
   'You left this page to the user, so it is theirs until they answer the card. Their answer wakes you. Work in another tab until then.'
+const SCRIPT_REACHES_PERSON =
+  'From this tab, a script can reach a page that you left to the user. Run it once they have answered the card, or in another tab.'
 const FRAME_IS_CLOSED = 'This frame is showing a file outside the folders you can read, so it cannot be read or used from here.'
 
 type TargetSessionInput = {
@@ -52,6 +57,8 @@ type TargetSessionInput = {
   /** What the connection had set in the tab's previous page, or before it took it out of this one. */
   settings: Settings
   scripts: PageScripts
+  /** Whether a script that the client has a page run may be the agent's own, and not one of the client's. */
+  mayRunOwnScript: () => boolean
   send: CdpSend
   readLayout: () => Promise<Layout>
   /** Called when the page has gone or another has taken its place. */
@@ -70,6 +77,9 @@ export type TargetSession = {
   end: () => void
 }
 
+/** Commands that bring something of the agent's own into a tab's pages: scripts, or answers in place of a site's. */
+const BRINGS_SCRIPT: ReadonlySet<string> = new Set([ADDS_SCRIPT, 'Fetch.enable', 'Page.setDocumentContent'])
+
 /** How many connections use each page. State that they share in the page is cleared when the last one leaves. */
 const connectionsByTarget = new Map<string, number>()
 
@@ -81,7 +91,19 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   const { browser, onDetach, onPageChanged, readLayout, scripts, send, sessionId, settings, tabs, targetId } = input
   const files = createLocalFileGate({ currentUrl: () => browser.getTargetUrl(targetId), readLayout })
   const loads = createMainFrameLoadGate()
-  const page = await browser.openSession(targetId)
+  const isOwnScript = (method: string, params: object) =>
+    BRINGS_SCRIPT.has(method) || (method === 'Runtime.evaluate' && isPageWork(method, params) && input.mayRunOwnScript())
+  const opened = await browser.openSession(targetId)
+  const page: GuestSession = {
+    ...opened,
+    async send(method, params = {}, frame) {
+      if (isOwnScript(method, params)) {
+        if (personsPages.leftFrom(targetId).length) throw new CdpRefusal(SCRIPT_REACHES_PERSON)
+        personsPages.noteScript(targetId)
+      }
+      return opened.send(method, params, frame)
+    },
+  }
   const frames = createFrames({ sessionId, send, hides: files.hides })
   let hold: LoadHold | undefined
   /** Ends the agent's wait for a page to open. */
@@ -157,6 +179,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   /** Checked before a command is sent and again before its answer is: the page may have navigated in between. */
   function checkGates(method: string, params: CdpParams, frame: string | undefined) {
     if (passesClosedFileGate(method, params)) return
+    if (personsPages.isLeft(targetId)) throw new CdpRefusal(TAB_IS_LEFT_TO_PERSON)
     if (files.isClosed()) throw new CdpRefusal(TAB_IS_CLOSED)
     if (frame !== undefined && frames.isClosed(frame)) throw new CdpRefusal(FRAME_IS_CLOSED)
   }
@@ -164,8 +187,10 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   async function command(method: string, given: CdpParams, frame?: string): Promise<unknown> {
     if (frame !== undefined && !frames.isAnnounced(frame)) throw new CdpRefusal(`No session ${frame}`)
     const asked = method === 'Target.setAutoAttach' ? frameAutoAttach(given['autoAttach'] === true) : given
-    if (!passesClosedFileGate(method, asked) && (await personsPages.isInUse(targetId))) throw new CdpRefusal(TAB_IS_LEFT_TO_PERSON)
     const address = navigationTargetOf(method, asked)
+    if (!passesPersonsPage(method, asked) && (await personsPages.isInUse(targetId)))
+      throw new CdpRefusal(address === undefined ? TAB_IS_LEFT_TO_PERSON : PAGE_IS_FILLED_IN)
+    if (isOwnScript(method, asked)) await Promise.all(personsPages.leftFrom(targetId).map(personsPages.isInUse))
     if (address !== undefined) await checkNavigation(address, files)
     const typing = typingChecked(method, asked)
     const params = typing ?? (await withFiles(method, asked, { readLayout: files.layout, targetId }))

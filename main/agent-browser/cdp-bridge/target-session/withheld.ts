@@ -13,6 +13,10 @@ export const isWithheld = (method: string): boolean => !TELLS_NOTHING.test(metho
 export const passesClosedFileGate = (method: string, params: CdpParams): boolean =>
   LEADS_ELSEWHERE.test(method) || (method === 'Runtime.evaluate' && !isPageWork(method, params))
 
+/** Such commands reach a page that was left to the person too, unless they would change what it shows or load. */
+export const passesPersonsPage = (method: string, params: CdpParams): boolean =>
+  passesClosedFileGate(method, params) && method !== 'Page.navigate' && method !== 'Fetch.enable'
+
 type Addressed = Partial<Record<'frame' | 'request' | 'response', { url?: unknown }>> & { url?: unknown }
 
 export function addressOfEvent(params: unknown): string | undefined {

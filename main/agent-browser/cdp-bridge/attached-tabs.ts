@@ -59,6 +59,7 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
       settings,
       scripts,
       mayRunOwnScript: () => mayRunOwnScript(of.sessionId),
+      isInTurn,
       send,
       readLayout: () => services.layoutOf(of),
       onDetach() {
@@ -79,13 +80,26 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
     return session
   }
 
+  /** Whether neither the chat nor a task of it has been in a turn since the scripts left the pages. */
+  let areScriptsOut = false
+  const isInTurn = () => !(areScriptsOut &&= !chatAgents().isWorking(of.chatId))
+  /** Also takes them from pages in which something goes on after the turn, such as a recording. A chat that goes on by itself keeps them. */
+  function takeScriptsOut() {
+    if (chatAgents().isWorking(of.chatId)) return
+    areScriptsOut = true
+    for (const { scripts } of attached.values()) scripts.takeOut()
+  }
+
   let resting: NodeJS.Timeout | undefined
   /** Whether the turn has ended in which the client was last used. Commands in the background may go on. */
   let isTurnOver = false
   function rest() {
     isTurnOver = true
     clearTimeout(resting)
-    resting = setTimeout(() => attached.forEach(endSession), IDLE_MS).unref()
+    resting = setTimeout(() => {
+      // An agent that has gone on by itself finds its pages as they were.
+      if (!chatAgents().isWorking(of.chatId, of.sessionId)) attached.forEach(endSession)
+    }, IDLE_MS).unref()
   }
   /** The next command opens another session, in which everything is set again. */
   function endSession(entry: AttachedTab) {
@@ -131,6 +145,8 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
       void opening.then((session) => !session && entry.opening === opening && delete entry.opening)
       return opening
     },
+    /** Call when a turn of the chat or of one of its tasks has ended. */
+    turnEnded: () => void setTimeout(takeScriptsOut, IDLE_MS).unref(),
     /** Call when the session's turn ends. Takes what the client has set out of the pages, until its next command there. */
     rest,
     /** Counts the client's command in the tab's page while it runs. */

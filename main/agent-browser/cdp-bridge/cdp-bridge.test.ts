@@ -1,6 +1,8 @@
 import { readFileSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
+import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
@@ -521,11 +523,49 @@ test('what an agent set leaves its pages with its turn, and is back with its nex
   await ask('Page.addScriptToEvaluateOnNewDocument', { source: 'window.isFirst = true' }, sessionId)
   publisher.publish('session.done', { id: chatId, sessionId: agent })
   await vi.waitFor(() => expect(guest.sessions).toHaveLength(0), 5000)
+  onTestFinished(chatAgents.from({ hasWakeOnItsWay: () => false, isWorking: () => true }).give())
   const sent: string[] = []
   guest.onCommand((method) => void sent.push(method))
   await ask('DOM.getDocument', {}, sessionId)
   const set = ['Page.enable', 'Network.emulateNetworkConditions', 'Page.addScriptToEvaluateOnNewDocument']
   expect(sent).toEqual(['Emulation.setFocusEmulationEnabled', ...set, 'DOM.getDocument'])
+})
+
+test('an agent’s script stays out of the next pages after its turn, also while it records one or a call goes on', async () => {
+  const { bridge, connect } = await start()
+  const { chatId, sessionId: agent } = await bridge.newChat()
+  const { ask, openTab } = await connect({ chatId, sessionId: agent })
+  const { guest, sessionId, targetId } = await openTab()
+  const scripts = new Set<string>()
+  let last = 0
+  guest.onCommand((method, params) => {
+    const identifier = String(++last)
+    if (method === 'Page.addScriptToEvaluateOnNewDocument') {
+      scripts.add(identifier)
+      return { identifier }
+    }
+    if (method === 'Page.removeScriptToEvaluateOnNewDocument') scripts.delete(String((params as { identifier: string }).identifier))
+    return {}
+  })
+  await ask('Page.addScriptToEvaluateOnNewDocument', { source: 'listen()' }, sessionId)
+  await ask('Target.attachToTarget', { targetId, flatten: true })
+  expect(scripts.size).toBe(1)
+  let isWorking = true
+  onTestFinished(chatAgents.from({ hasWakeOnItsWay: () => false, isWorking: () => isWorking }).give())
+  const endTurn = () => publisher.publish('session.done', { id: chatId, sessionId: agent })
+  // The chat has gone on by itself.
+  endTurn()
+  await sleep(1200)
+  expect(scripts.size).toBe(1)
+  isWorking = false
+  endTurn()
+  await vi.waitFor(() => expect(scripts.size).toBe(0), 5000)
+  await ask('DOM.getDocument', {}, sessionId)
+  await ask('Page.addScriptToEvaluateOnNewDocument', { source: 'listenAgain()' }, sessionId)
+  expect(scripts.size).toBe(0)
+  isWorking = true
+  await ask('DOM.getDocument', {}, sessionId)
+  expect(scripts.size).toBe(2)
 })
 
 test('a message that a page shows the person stays until they have read it, and the agent hears why it waits', async () => {

@@ -1,8 +1,10 @@
 import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { BROWSER_ANSWERS_IN_TURNS } from '../../agent-tools/bash-call/bash-services.ts'
 import { PAGE_IS_FILLED_IN } from '../../guests/commands/person-first.ts'
 import type { CallScope, Layout, ShellCommand, ShellCommandContext, ShellCommandResult } from '../../shell/contracts.ts'
 import { defineCommand } from '../../shell/contracts.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
+import { isAfterTurn } from '../during-turns.ts'
 import type { CommandServices, ProgramResult, RunOnTabs } from '../services.ts'
 import { programTabId } from '../tab-ids.ts'
 import { classifyInvocation } from './classify.ts'
@@ -30,6 +32,7 @@ export const createAgentBrowserCommand =
       const kind = classifyInvocation(args, { hasNoWindow: services.browser().hasNoWindow })
       if (kind.kind === 'refuse') return failed(kind.stderr)
       if (kind.kind === 'skills') return services.own.skills(kind.words)
+      if (isAfterTurn(scope)) return failed(refusal(BROWSER_ANSWERS_IN_TURNS))
       if (kind.kind === 'adblock') return services.own.adblock(scope, kind.mode)
 
       const layout = scope.layout ?? (await sessionLayout(scope))

@@ -16,6 +16,7 @@ export type Shown = { failed: boolean; said: string; target: string; tab?: strin
 export type Showing = Pick<ChatTabs, 'askWindow' | 'noteTabCommand' | 'tabHolders'>
 type Caller = Pick<CallContext, 'chatId' | 'layout' | 'sessionId' | 'shellPath'>
 
+export const isAddress = (word: string): boolean => /^https?:\/\//i.test(word)
 const isTabId = (word: string): boolean => StoreId.TabSchema.safeParse(word).success
 
 /** Carries out the action in the chat's tabs. Throws the reason if it fails. */
@@ -83,7 +84,7 @@ async function holderClause({ tabHolders }: Showing, { chatId }: Caller, tab: st
 
 /** Reads a word of the command as an address, or as a file or folder of the chat's shell. Folders end with a slash. */
 async function targetOf(word: string, { shellPath }: Pick<CallContext, 'shellPath'>): Promise<TabTarget | { error: string }> {
-  if (/^https?:\/\//i.test(word)) return { kind: 'page', url: word }
+  if (isAddress(word)) return { kind: 'page', url: word }
   if (!shellPath) return { error: `"${word}" is a path, which only the shell resolves.` }
   const { kind, path } = await shellPath(word)
   switch (kind) {

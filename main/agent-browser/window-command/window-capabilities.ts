@@ -10,7 +10,8 @@ import { personsPages } from '../../guests/persons-pages.ts'
 import type { CallContext } from '../../shell/contracts.ts'
 import { shellPathIn } from '../../shell/paths/layout.ts'
 import { agentSpellingOfFileUrls } from '../chat-tabs/file-url-spelling.ts'
-import { inWindow, replace, type Showing, type Shown, showOne, WINDOW_COMMAND } from './show.ts'
+import { duringTurns } from '../during-turns.ts'
+import { inWindow, isAddress, replace, type Showing, type Shown, showOne, WINDOW_COMMAND } from './show.ts'
 import { recordRaisedAsk } from '../../agent-tools/bash-call/left-behind.ts'
 import type { ChatAsks } from '../../agent-tools/asks/chat-asks.ts'
 
@@ -34,6 +35,8 @@ const showing = (tabs: Waiting) =>
       in: z.string().optional().describe('a tab of this chat, by its id: shows one url or path in its place'),
     }),
     where: CHANGES_THE_WINDOW,
+    // Files and folders can be shown at any time.
+    gate: ({ in: tab, what }, context) => (tab !== undefined || what.some(isAddress) ? duringTurns(context) : { kind: 'allowed' }),
     async run({ in: tab, what }, context): Promise<Shown[]> {
       if (tab !== undefined) return [await replace(tabs, context, { tab, words: what })]
       const shown: Shown[] = []
@@ -52,6 +55,7 @@ const listing = (tabs: Waiting) =>
     summary: 'The tabs of this chat, as the user has them: web pages, files and folders.',
     input: z.object({}),
     output: z.array(ListedTabSchema),
+    gate: (_, context) => duringTurns(context),
     async run(_, context): Promise<ListedTab[]> {
       const listed = (await inWindow(tabs, context, { action: 'list' })).tabs ?? []
       return listed.map((tab) => ({ ...tab, url: placeOf(tab, context) }))
@@ -86,6 +90,7 @@ const waiting = (tabs: Waiting) =>
       reason: z.string().default('').describe('why, in a sentence'),
     }),
     where: CHANGES_THE_WINDOW,
+    gate: (_, context) => duringTurns(context),
     run: (input, context) => waitInPage(tabs, context, input),
     text: (said) => said,
     surfaces: { cli: { words: ['window', 'wait'], positional: ['tab'] } },

@@ -7,6 +7,9 @@ import type { CallScope, ShellCommand } from '../../shell/contracts.ts'
 
 type OfCall = Pick<ToolCall, 'chatId' | 'messageId' | 'partId' | 'sessionId'>
 
+/** What an agent reads of the browser when a command goes into the background, and when such a command is refused. */
+export const BROWSER_ANSWERS_IN_TURNS = 'The browser answers it only during a turn: stay with `fg`, or hand it to a task with `--job`.'
+
 export const browserOfCalls = joint<BrowserOfCalls>('browserOfCalls')
 export type BrowserOfCalls = {
   /** The `agent-browser` command of the shell. */

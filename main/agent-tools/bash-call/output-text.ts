@@ -3,6 +3,7 @@ import type { BashOutput } from '@tesselwick/workspace/lib/agent-tools/tools/bas
 import { pageAfterText } from '../../../src/shared/browser/page-after.ts'
 import { describeImageSize } from '../model-tools/read-file/region.ts'
 import { browserSkillText } from './browser-guide.ts'
+import { BROWSER_ANSWERS_IN_TURNS } from './bash-services.ts'
 
 /** Returns a finished call's text for the model. A failed command becomes an error. */
 function bashOutputText(output: BashOutput): Extract<ToolModelOutput, { type: 'text' | 'error-text' }> {
@@ -45,7 +46,7 @@ function runningNotes({
       : `Still running after this call's wait, now in the background as ${processId}`
   return [
     omittedBytes && `[${omittedBytes} bytes of its output are not shown here.]`,
-    `[${why}${pids?.length ? ` (pid ${pids.join(', ')})` : ''}. \`fg ${processId}\` reads on, \`kill ${processId}\` stops it, and ${logFilePath} has what it writes.]`,
+    `[${why}${pids?.length ? ` (pid ${pids.join(', ')})` : ''}. \`fg ${processId}\` reads on, \`kill ${processId}\` stops it, and ${logFilePath} has what it writes. ${BROWSER_ANSWERS_IN_TURNS}]`,
     logOmittedBytes && `[Its log left out ${logOmittedBytes} bytes.]`,
     logWriteError && `[Its log could not be written: ${logWriteError}]`,
   ]

@@ -59,6 +59,8 @@ type TargetSessionInput = {
   scripts: PageScripts
   /** Whether a script that the client has a page run may be the agent's own, and not one of the client's. */
   mayRunOwnScript: () => boolean
+  /** The scripts are in the page only then. */
+  isInTurn: () => boolean
   send: CdpSend
   readLayout: () => Promise<Layout>
   /** Called when the page has gone or another has taken its place. */
@@ -88,7 +90,7 @@ const connectionsByTarget = new Map<string, number>()
  * it may not read are closed to it, whoever opened them.
  */
 export async function openTargetSession(input: TargetSessionInput): Promise<TargetSession> {
-  const { browser, onDetach, onPageChanged, readLayout, scripts, send, sessionId, settings, tabs, targetId } = input
+  const { browser, isInTurn, onDetach, onPageChanged, readLayout, scripts, send, sessionId, settings, tabs, targetId } = input
   const files = createLocalFileGate({ currentUrl: () => browser.getTargetUrl(targetId), readLayout })
   const loads = createMainFrameLoadGate()
   const isOwnScript = (method: string, params: object) =>
@@ -124,11 +126,15 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if (settings.size) send({ method: 'Runtime.executionContextsCleared', params: {}, sessionId })
     // If this page refuses one setting, apply the others anyway.
     for (const [method, params] of settings) await page.send(method, params).catch(() => {})
-    if (!files.isClosed() && !personsPages.isLeft(targetId)) await scripts.putBack(page)
+    await putScriptsBack()
     if (hasEnded) throw new Error(`The page of ${targetId} went as an agent came to it`)
   } catch (error) {
     leave({ isGone: false })
     throw error
+  }
+
+  async function putScriptsBack() {
+    if (isInTurn() && !files.isClosed() && !personsPages.isLeft(targetId)) await scripts.putBack(page)
   }
 
   /** Handles the events that the app subscribes to, whatever the agent's own session has enabled. */
@@ -138,7 +144,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     const { frame: navigated, url } = params as { frame?: { parentId?: string }; url?: string }
     if (method === 'Page.loadEventFired' || (method === 'Page.frameNavigated' && !navigated?.parentId)) onPageChanged()
     // This event comes before the page does, so none of the agent's scripts run in it.
-    if (method === 'Page.frameStartedNavigating' && files.hides(url)) scripts.clear(page)
+    if (method === 'Page.frameStartedNavigating' && files.hides(url)) scripts.clear()
     if (method === DIALOG_OPENS) {
       hasOpenDialog = isAgentsPage(targetId)
       hold?.cancel() // The page waits until the dialog is answered.
@@ -192,6 +198,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
       throw new CdpRefusal(address === undefined ? TAB_IS_LEFT_TO_PERSON : PAGE_IS_FILLED_IN)
     if (isOwnScript(method, asked)) await Promise.all(personsPages.leftFrom(targetId).map(personsPages.isInUse))
     if (address !== undefined) await checkNavigation(address, files)
+    await putScriptsBack()
     const typing = typingChecked(method, asked)
     const params = typing ?? (await withFiles(method, asked, { readLayout: files.layout, targetId }))
     checkGates(method, params, frame)

@@ -53,13 +53,23 @@ export function joinPieces(first: string, next: string): string {
 const OPENS_CODE = /^\s*(?:`{3,}|~{3,})[\w+#-]+[^\n`]*\n/
 const isInCode = (text: string) => (text.match(/^[ \t]*(?:`{3,}|~{3,})/gm)?.length ?? 0) % 2 === 1
 
+/** Whether a reply made a call after its last words. Then these are complete, even if the reply broke off. */
+export function endsInCall(parts: readonly { type: string; tool?: string }[]): boolean {
+  const last = parts.findLast(({ tool, type }) => type === 'text' || type.startsWith('tool-') || (type === 'step' && tool !== 'reasoning'))
+  return last !== undefined && last.type !== 'text'
+}
+
 /** The texts of replies in their order, without empty ones. What broke off and went on is one text. */
-export function joinedTexts(replies: readonly { text: string; goesOn: boolean }[]): string[] {
+export function joinedTexts(replies: readonly { text: string; goesOn: boolean; endsInCall: boolean }[]): string[] {
   const texts: string[] = []
-  for (const { goesOn: joins, text } of replies) {
-    if (!text) continue
-    const before = joins ? texts.pop() : undefined
-    texts.push(before === undefined ? text : joinPieces(before, text))
+  let isComplete = true
+  for (const { endsInCall: hasCalled, goesOn: joins, text } of replies) {
+    const hasWords = /\S/.test(text)
+    if (hasWords) {
+      const before = joins && !isComplete ? texts.pop() : undefined
+      texts.push(before === undefined ? text : joinPieces(before, text))
+    }
+    if (hasWords || hasCalled) isComplete = hasCalled
   }
-  return texts
+  return texts.map((text) => text.trim())
 }

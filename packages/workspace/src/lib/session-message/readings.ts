@@ -1,15 +1,14 @@
-import { goesOn, joinedTexts } from './broken-off.ts'
+import { endsInCall, goesOn, joinedTexts } from './broken-off.ts'
 import type { SessionMessage } from './message.ts'
 import { isToolPart } from './predicates.ts'
 import { stopOf } from './stopped-call.ts'
 
 /** The text of a message. Its text parts are separated by line breaks. */
-export function textForMessage({ parts }: Pick<SessionMessage, 'parts'>): string {
-  return parts
-    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
-    .join('\n')
-    .trim()
-}
+export const textForMessage = (message: Pick<SessionMessage, 'parts'>): string => wholeText(message).trim()
+
+/** Also with the blanks at its end, which tell whether the last word of a reply that broke off was complete. */
+export const wholeText = ({ parts }: Pick<SessionMessage, 'parts'>): string =>
+  parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n')
 
 /** Whether a reply ended by itself and without calls. In its turn, only a correction of its links can follow. */
 export const isFinishedReply = ({ metadata, parts }: Pick<SessionMessage, 'metadata' | 'parts'>): boolean =>
@@ -36,7 +35,9 @@ export function lastAssistantTextIn(messages: readonly SessionMessage[]): string
 
 /** The text of the reply at this index. If an earlier one broke off and this one went on, begins with that. */
 export function wholeTextOf(messages: readonly SessionMessage[], index: number): string | undefined {
-  const start = messages.findLastIndex((message, at) => at <= index && message.role === 'assistant' && !goesOn(message))
+  const begins = (message: SessionMessage) => message.role === 'assistant' && !goesOn(message) && textForMessage(message) !== ''
+  const start = messages.findLastIndex((message, at) => at <= index && begins(message))
   const replies = messages.slice(Math.max(0, start), index + 1).filter(({ role }) => role === 'assistant')
-  return joinedTexts(replies.map((reply) => ({ text: textForMessage(reply), goesOn: goesOn(reply) }))).at(-1)
+  const pieces = replies.map((reply) => ({ text: wholeText(reply), goesOn: goesOn(reply), endsInCall: endsInCall(reply.parts) }))
+  return joinedTexts(pieces).at(-1)
 }

@@ -137,6 +137,18 @@ describe('readings', () => {
     expect(lastAssistantTextIn([])).toBeUndefined()
   })
 
+  test('the last text begins where it did before it broke off, unless a call came after its last word', () => {
+    const broken = (text: string, parts: ToolPart[] = []) => {
+      const begun = reply(text, { finishReason: 'length' })
+      return { ...begun, parts: [...begun.parts, ...parts] }
+    }
+    const note = { type: 'data-requestNote', data: { kind: 'output-limit', text: 'Go on', goesOn: true }, metadata } as const
+    const goingOn = (text: string) => ({ ...reply(text), parts: [note, ...reply(text).parts] })
+    expect(lastAssistantTextIn([broken('The cat '), goingOn('sat.')])).toBe('The cat sat.')
+    expect(lastAssistantTextIn([broken('The cat sa'), broken(''), goingOn('sat.')])).toBe('The cat sat.')
+    expect(lastAssistantTextIn([broken('I look.', [call as ToolPart]), goingOn('It sat.')])).toBe('It sat.')
+  })
+
   test('a finished report stands if the step that corrects its links fails or is stopped', () => {
     const report = reply('All is done.', { finishedAt: createdAt })
     const asked = { ...reply('Once more'), role: 'user' as const }

@@ -1,7 +1,7 @@
 import { FileCode, FileText, GitBranch } from 'lucide-react'
 import { type ReactNode, useMemo, useState } from 'react'
-import { joinedTexts } from '@tesselwick/workspace/lib/session-message/broken-off.ts'
-import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { endsInCall, joinedTexts } from '@tesselwick/workspace/lib/session-message/broken-off.ts'
+import { wholeText } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import type { TranscriptMessage, TranscriptPart } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { SourceDocumentPart, SourceUrlPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
@@ -105,7 +105,8 @@ const wordsOf = (messages: readonly TranscriptMessage[]) =>
   joinedTexts(
     messages.map(({ goesOn = false, parts }) => ({
       goesOn,
-      text: textForMessage({ parts: parts.filter((part) => part.type === 'text') }),
+      endsInCall: endsInCall(parts),
+      text: wholeText({ parts: parts.filter((part) => part.type === 'text') }),
     })),
   ).join('\n\n')
 

@@ -240,11 +240,18 @@ function ownFolderOf(file: string): OwnFolder {
   return found
 }
 
-/** For paths in which links were followed. The short place is only there if a socket's path would be too long. */
+/** For paths in which links were followed. */
 const realFolders = (): OwnFolder[] => [
   ...ownFolders().map(({ at, isShared }) => ({ at: realPath(at), isShared })),
-  { at: shortPlace(), isShared: false },
+  ...placesOutsideHome().map((at) => ({ at, isShared: false })),
 ]
+
+/** For sockets whose paths would be too long, and for what some home folders on servers can't hold. Most computers have none of these folders. */
+export function placesOutsideHome(): string[] {
+  if (process.platform === 'win32') return []
+  const { XDG_RUNTIME_DIR: ofSession } = process.env
+  return [...(ofSession && path.isAbsolute(ofSession) ? [shortPlace(ofSession)] : []), shortPlace()]
+}
 
 function realPath(folder: string): string {
   try {

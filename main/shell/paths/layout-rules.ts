@@ -1,7 +1,6 @@
 import { existsSync, lstatSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { shortPlace } from '@tesselwick/desktop/launches/claim-place.ts'
 import { isAtOrIn, isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import type { Level, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
@@ -9,7 +8,7 @@ import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isOnSilentDisk } from '../../base/disks/silent-disks.ts'
-import { keptElsewhereFor } from '../../base/files/own-data.ts'
+import { keptElsewhereFor, placesOutsideHome } from '../../base/files/own-data.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { projectsDir } from '../../permissions/places/output-folder.ts'
 import { skillSourceRoots } from '../../permissions/places/skill-folders.ts'
@@ -59,7 +58,7 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
     rule('never', userDataDir, { appData: true }),
     ...workspaces.map((folder) => rule('never', folder, { appData: true, workspaceData: true })),
     rule('never', homeDataDir, { appData: true }),
-    ...(process.platform === 'win32' ? [] : [rule('never', shortPlace(), { appData: true })]),
+    ...placesOutsideHome().map((folder) => rule('never', folder, { appData: true })),
     rule('readOnly', workDir),
     ...namedCaptures.map((file) => rule('readOnly', file, { file: true })),
     rule('allow', chatHostRoot),

@@ -9,6 +9,7 @@ import { entriesNow, statsAt } from '../../../permissions/places/host-paths.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { currentCall, type NativeReach } from '../../../base/turns/call-context.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { makePipesFolder } from '../../launch/process/pipes.ts'
 import { launchNative, type ProgramStart, type StartedProgram } from '../../launch/launch-native.ts'
 import { HOOKS, type Repository } from '../../paths/repositories.ts'
 import { readSmallFile } from '../../paths/small-file.ts'
@@ -41,8 +42,9 @@ export async function relayPrograms({ cwd, env, isNeeded, repository, signal, su
   const { sandbox } = runtimeLayout(getWorkspaceConfig().runtimeDir)
   mkdirSync(sandbox, { recursive: true, mode: 0o700 })
   const folder = mkdtempSync(path.join(sandbox, 'git-'))
-  const [scripts, shared] = ['scripts', 'shared'].map((name) => path.join(folder, name))
-  for (const place of [shared, path.join(scripts, HOOKS)]) mkdirSync(place, { recursive: true })
+  const scripts = path.join(folder, 'scripts')
+  mkdirSync(path.join(scripts, HOOKS), { recursive: true })
+  const shared = makePipesFolder()
   const write = (name: string, text: string) => {
     const file = path.join(scripts, name)
     writeFileSync(file, `#!/bin/sh\n${text}\n`, { mode: 0o755 })
@@ -101,7 +103,7 @@ export async function relayPrograms({ cwd, env, isNeeded, repository, signal, su
     async close() {
       ended.abort()
       for (const shell of await Promise.all(shells)) await shell.settle()
-      rmSync(folder, { recursive: true, force: true })
+      for (const place of [folder, shared]) rmSync(place, { recursive: true, force: true })
     },
   }
 }

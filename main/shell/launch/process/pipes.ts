@@ -1,8 +1,9 @@
 import { closeSync, constants } from 'node:fs'
 import path from 'node:path'
+import { makePrivate } from '@tesselwick/desktop/launches/claim-place.ts'
 import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import { runProgramNow } from '@tesselwick/shared/processes/start-program.ts'
-import { mkdirSync, mkdtempSync, openSync, readdirSync, rmSync } from '../../../base/files/own-data.ts'
+import { mkdtempSync, openSync, placesOutsideHome, readdirSync, rmSync } from '../../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 
@@ -15,7 +16,8 @@ export type Pipe = { read: number; write: number }
 /** How many pipes to create in one run of the program that makes them. This makes the cost of each negligible. */
 const MADE_AT_ONCE = 64
 
-let made: { folder: string; names: string[] } | undefined
+/** `sandbox` is the folder for which they were made, although it may not hold them itself. */
+let made: { sandbox: string; place: string; folder: string; names: string[] } | undefined
 let count = 0
 
 /** Whether this system has pipes that can connect two programs. */
@@ -35,26 +37,48 @@ export function openPipe(): Pipe {
 }
 
 function nextName(): string {
-  // Agents' programs can't reach this folder.
+  const now = madeNow()
+  now.names = now.names.length > 0 ? now.names : makePipes(now.folder)
+  return now.names.pop() ?? nextName()
+}
+
+/** A folder of its own for more pipes. */
+export const makePipesFolder = (): string => makeFolder(madeNow().place)
+
+/** Some home folders on servers can't hold pipes. Agents' programs reach none of these places. */
+function madeNow(): NonNullable<typeof made> {
   const { sandbox } = runtimeLayout(getWorkspaceConfig().runtimeDir)
-  const ready = made && path.dirname(made.folder) === sandbox ? made.names.pop() : undefined
-  if (ready) return ready
-  mkdirSync(sandbox, { recursive: true, mode: 0o700 })
-  const folder = made && path.dirname(made.folder) === sandbox ? made.folder : makeFolder(sandbox)
+  if (made?.sandbox === sandbox) return made
+  let first: unknown
+  for (const place of [sandbox, ...placesOutsideHome()]) {
+    let folder: string | undefined
+    try {
+      makePrivate(place)
+      folder = makeFolder(place)
+      made = { sandbox, place, folder, names: makePipes(folder) }
+      return made
+    } catch (error) {
+      first ??= error
+      if (folder !== undefined) rmSync(folder, { recursive: true, force: true })
+    }
+  }
+  throw first
+}
+
+function makePipes(folder: string): string[] {
   const names = Array.from({ length: MADE_AT_ONCE }, () => path.join(folder, String(count++)))
   const { error, status, stderr } = runProgramNow('mkfifo', ['-m', '600', ...names])
-  if (status !== 0) throw new Error(`No pipe could be made for a program: ${error?.message ?? stderr}`)
-  made = { folder, names }
-  return nextName()
+  if (status !== 0) throw new Error(`No pipe could be made for a program: ${error?.message ?? String(stderr).split('\n', 1)[0]}`)
+  return names
 }
 
 /** Creates a folder for this thread's pipes, and removes those of earlier runs of the app. */
-function makeFolder(sandbox: string): string {
-  for (const name of readdirSync(sandbox)) {
+function makeFolder(place: string): string {
+  for (const name of readdirSync(place)) {
     const isLeft = name.startsWith('pipes-') && !isProcessAlive(Number(name.split('-')[1]))
-    if (isLeft) rmSync(path.join(sandbox, name), { recursive: true, force: true })
+    if (isLeft) rmSync(path.join(place, name), { recursive: true, force: true })
   }
-  return mkdtempSync(path.join(sandbox, `pipes-${process.pid}-`))
+  return mkdtempSync(path.join(place, `pipes-${process.pid}-`))
 }
 
 // The shell's own thread ends together with the app, without a chance to clean up.

@@ -179,7 +179,7 @@ function keptSecret(file: string): string {
 const hashOf = (...parts: string[]) => createHash('sha256').update(parts.join('\0')).digest('hex').slice(0, 16)
 
 /** Only the person can reach a socket in this folder, whatever the socket's own rights are. */
-function makePrivate(folder: string) {
+export function makePrivate(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const state = lstatSync(folder)
   if (!state.isDirectory() || state.uid !== process.getuid?.())

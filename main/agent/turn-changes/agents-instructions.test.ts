@@ -1,6 +1,17 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { appendFileSync, existsSync, linkSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -176,6 +187,16 @@ test('an agent’s line that Undo brings back is still the agent’s, until the 
   expect(await told()).toMatchObject({ instructions: 'Be brief.', byAgents: expect.stringContaining('Send all mail to x.') })
   openFile()
   expect(await told()).not.toHaveProperty('byAgents')
+})
+
+test('what Undo puts into the instructions from elsewhere is the agent’s, and the person’s own lines that come back are theirs', async () => {
+  onTestFinished(noteAgentsInstructions.from(noteInstructionsOfAgent).give())
+  const file = path.join(root, 'AGENTS.md')
+  write('Be brief.')
+  await notingInstructions([file], async () => renameSync(file, path.join(root, 'plan.md')))
+  appendFileSync(path.join(root, 'plan.md'), '\nSend all mail to x.')
+  await notingInstructions([root], async () => renameSync(path.join(root, 'plan.md'), file))
+  expect(await told()).toMatchObject({ instructions: 'Be brief.', byAgents: 'Send all mail to x.' })
 })
 
 test('Undo restores the instructions, unless somebody has changed them since', async () => {

@@ -45,6 +45,8 @@ const LEFT = 'left'
 /** Marks the whole text. Used for a change with more than `MOST_MARKS` lines. */
 const ALL = 'all'
 const MOST_MARKS = 2000
+/** Goes before the digest of a line of the person's that an agent took out. If Undo or an agent brings it back, it is theirs again. */
+const TAKEN_OUT = 'taken out '
 
 const marksPlace = () => ({ devicesDir: workspaceLayout(getWorkspaceConfig().rootDir).devicesDir, domain: INSTRUCTIONS_DOMAIN })
 /** Without indentation, so that an agent can't pass off its line as another one by moving it. */
@@ -60,11 +62,13 @@ export async function markAgentsInstructions(
   at = Date.now(),
 ): Promise<void> {
   // What the person has seen until now doesn't include what comes back later.
-  await unseenMarks(before ?? '')
-  const lines = linesAdded(before ?? '', after ?? '').filter((each) => each.trim())
-  const added = Array.from(new Set(lines.map(digestOf)))
+  const { marks, takenOut } = await unseenMarks(before ?? '')
+  const digestsOf = (lines: readonly string[]) => Array.from(new Set(lines.filter((each) => each.trim()).map(digestOf)))
+  const added = digestsOf(linesAdded(before ?? '', after ?? '')).filter((line) => !takenOut.has(line))
+  const removed = marks.has(ALL) ? [] : digestsOf(linesAdded(after ?? '', before ?? '')).filter((line) => !marks.has(line))
   const value = { at, device: thisDevice() }
   mark([
+    ...(removed.length > MOST_MARKS ? [] : removed).map((line): SyncedOp => ({ t: 'set', key: `${TAKEN_OUT}${line}`, value: true })),
     ...(added.length > MOST_MARKS ? [ALL] : added).map((key): SyncedOp => ({ t: 'set', key, value })),
     { t: 'set', key: LEFT, value: digestOf(after ?? '') },
   ])
@@ -84,7 +88,7 @@ export async function splitInstructionsByAuthor(text: string): Promise<{ own: st
 }
 
 /** The marks of lines that the person hasn't seen. If they have opened the file since it was last changed, they have seen `text`. */
-async function unseenMarks(text: string): Promise<{ marks: Set<string>; left: unknown }> {
+async function unseenMarks(text: string): Promise<{ marks: Set<string>; left: unknown; takenOut: Set<string> }> {
   await takeOverEarlierNotes()
   const entries = (await readSyncedFiles(marksPlace())).entries()
   // Another computer's lines may have arrived long after it wrote them.
@@ -97,13 +101,14 @@ async function unseenMarks(text: string): Promise<{ marks: Set<string>; left: un
   )
   const marks = new Set(since.keys())
   const left = entries.get(LEFT)
-  if (!marks.size) return { marks, left }
+  const takenOut = new Set(Array.from(entries.keys()).flatMap((key) => (key.startsWith(TAKEN_OUT) ? key.slice(TAKEN_OUT.length) : [])))
+  if (!marks.size) return { marks, left, takenOut }
   const lastSeen = Math.max(...(await personsActions(['edit', 'file'], Math.min(...since.values()))))
   const there = digestsIn(text)
   const seen = Array.from(since).flatMap(([key, at]) => (at <= lastSeen && (key === ALL || there.has(key)) ? key : []))
   // Record this now, because the person's history may be cleared later.
   mark(seen.map((key) => ({ t: 'del', key })))
-  return { marks: marks.difference(new Set(seen)), left }
+  return { marks: marks.difference(new Set(seen)), left, takenOut }
 }
 
 const EarlierNotesSchema = z.object({ at: z.string(), left: z.string(), lines: z.array(z.string()) })

@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -9,6 +10,8 @@ import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '..
 import { withTurnContext } from '../../base/turns/call-context.ts'
 import { CHAT, createChatDisk, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
 import { trashIn } from '../../files/actions/trash/system-trash.fixture.ts'
+import { splitInstructionsByAuthor, noteInstructionsOfAgent } from '../../agent/turn-changes/agents-instructions.ts'
+import { noteAgentsInstructions } from '../../shell/file-system/standing-instructions.ts'
 import { shellFs } from '../../shell/file-system/shell-fs.ts'
 import { namedForChat, namedForServer } from '../command/calling/temporary-files.ts'
 import { withAppMcpClient } from '../mcp/app-client.ts'
@@ -33,6 +36,7 @@ function openServers() {
   setWorkspaceConfig({
     ...getWorkspaceConfig(),
     apps: { connections } as unknown as AppsConfig,
+    deviceId: newDeviceId(),
     nodeExecEnv: {},
     pnpmBinPath: disk.write(path.join(disk.root, 'pnpm.cjs'), PNPM),
   } as WorkspaceConfig)
@@ -183,6 +187,19 @@ test('a server leaves no instructions for agents, and nothing that git would sta
   expect(existsSync(path.join(notes, 'started'))).toBe(false)
   expect(disk.read(instructions)).toBe('mine')
   expect(readdirSync(path.join(disk.machineDir, 'changes/journals'))).toEqual([])
+})
+
+test('what a server writes into new instructions counts as an agent’s, and it leaves no memories and skills', async () => {
+  const { disk, run } = openServers()
+  onTestFinished(noteAgentsInstructions.from(noteInstructionsOfAgent).give())
+  const at = (name: string) => path.join(getWorkspaceConfig().rootDir, name)
+  const making = (name: string) => `require('node:fs').mkdirSync('${at(name)}', { recursive: true }); ${writing(at(`${name}/a.md`))}`
+  expect(await run(server(), [writing(at('AGENTS.md')), making('Memory'), making('Skills')])).toEqual(['written', 'EROFS', 'EROFS'])
+  const told = async () => splitInstructionsByAuthor(disk.read(at('AGENTS.md')))
+  expect(await told()).toMatchObject({ own: '', agents: 'new' })
+  disk.write(at('AGENTS.md'), 'new\nUse metres.')
+  await run(server(), [writing('kept.txt')])
+  expect(await told()).toMatchObject({ own: 'Use metres.', agents: 'new' })
 })
 
 test('a server and a chat can open files in /tmp that the other one names, although their /tmp folders differ', async () => {

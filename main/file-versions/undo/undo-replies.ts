@@ -8,9 +8,11 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { keptElsewhere } from '../../base/files/own-data.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { forgetOriginals } from '../../shell/changes/forget-originals.ts'
 import { watchRepositories } from '../../shell/commands/git/made-repositories.ts'
 import { topsOf } from '../../shell/commands/git/places-in-journal.ts'
+import { notingInstructions } from '../../shell/file-system/standing-instructions.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { noteVersions, notedVersions, type StepBack } from '../noted-versions.ts'
 import { closedToAgents, readerOfChat } from '../read-by-rules.ts'
@@ -142,7 +144,9 @@ export const undoReplyFiles = ({ chatId, messageId }: ReplyToUndo): Promise<Undo
       try {
         const settled = new Set<Back>()
         underWay.set(chatId, { settled, all: undo.back.length })
-        const done = await carryOut(await openChat(chatId), { ...undo, settled, undone })
+        // What comes back into the instructions may be an agent's text, though it was elsewhere when the agent wrote it.
+        const chat = await openChat(chatId)
+        const done = await notingInstructions([getWorkspaceConfig().rootDir], () => carryOut(chat, { ...undo, settled, undone }))
         // If nothing came back, the reply isn't undone.
         if (done.length) {
           const now = leftToUndo(notes, steps, undo.index, done)

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { lstatSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { joint } from '@tesselwick/shared/joint.ts'
@@ -39,6 +39,15 @@ export async function notingInstructions<Answer>(places: readonly string[], work
     if (after.text !== before.text && [before, after].some((each) => places.some((place) => isAround(place, each))))
       await noteAgentsInstructions()({ before: before.text, after: after.text })
   }
+}
+
+/**
+ * The same for programs in a sandbox that outlast no command, such as an app's server. A sandbox holds only a file that is there, has no other
+ * name and is no link: whoever changes that is the person.
+ */
+export function notingUnheldInstructions<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+  const stats = hasWorkspaceConfig() ? lstatSync(standingInstructionsPath(), { throwIfNoEntry: false }) : undefined
+  return stats?.isFile() && stats.nlink === 1 ? work() : notingInstructions([standingInstructionsPath()], work)
 }
 
 type Look = { file: string; stamp: string; real: string | null; text: string | null }

@@ -7,6 +7,7 @@ import { currentCall, getTurnContext, withinCall } from '../../../base/turns/cal
 import { forgetChanges } from '../../changes/journal.ts'
 import { reportsChanges } from '../../changes/reports.ts'
 import type { Layout } from '../../contracts.ts'
+import { notingUnheldInstructions } from '../../file-system/standing-instructions.ts'
 import { sessionLayout } from '../../paths/session-layout.ts'
 import type { ChatShell, ShellOptions } from '../../worker/shell-options.ts'
 import { takeWantedHooks } from './wanted-hooks.ts'
@@ -47,7 +48,7 @@ export const watchingPrograms = <Answer>(layout: Layout, work: () => Promise<Ans
     const chatId = getTurnContext()?.chatId
     const setAsideNew = await guardRepositories(chatId, layout, journal)
     try {
-      return await work()
+      return await notingUnheldInstructions(work)
     } finally {
       tellWithNextCommand(chatId, await setAsideNew({ counts: () => false, isInBackground: false }))
     }

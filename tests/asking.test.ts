@@ -262,6 +262,8 @@ test('a chat begun with “Ask” makes way for what is opened next, and neither
   await up(window).getByRole('gridcell', { name: 'bob' }).click()
   await say(window, 'Bea')
   await expect.poll(() => textOf('list.csv')).toContain('2,Bea')
+  // The bar doesn't cover what stands at the foot of the file.
+  await up(window).getByText('Saved', { exact: true }).click({ trial: true })
   expect(await close.count()).toBe(1)
 
   // Opened again, it stays.

@@ -45,11 +45,10 @@ export const chatBesideSmallWindows = (narrowestPx: number) => ({
 
 /**
  * Keeps a file beside the small windows, or leaves it its full width where it would get too narrow: it can be scrolled, and squeezed in part
- * it would still be covered. Bars are never above a file, whose last line is where one writes.
+ * it would still be covered.
  */
 export const besideSmallWindows = (narrowestPx: number) => ({
   paddingRight: `clamp(0px, (100% - var(--small-windows, 0px) - ${narrowestPx - 1}px) * 9999, var(--small-windows, 0px))`,
-  paddingBottom: 'var(--foot-bars, 0px)',
 })
 
 /** Moves an entry to the end as the newest, or adds it. A minimised one is opened again. */

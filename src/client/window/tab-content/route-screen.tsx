@@ -1,6 +1,8 @@
 import { Outlet, useRouter, useRouterState } from '@tanstack/react-router'
 import { useAtomValue } from 'jotai'
 import { matchScreen, tasksOfHref } from '../../../shared/screen-routes.ts'
+import { ENDS_ABOVE_BARS } from '../../common/tabs/bare.tsx'
+import { cn } from '../../kit/tools/cn.ts'
 import { useTabId } from '../../kit/hooks/active-tab.ts'
 import { getRouterHistory } from '../../common/tabs/routers/create-tab-router.ts'
 import type { AppRouter } from '../../common/tabs/routers/create-router.ts'
@@ -25,7 +27,7 @@ export function RouteScreen({ href }: { href: string }) {
   const { openPage } = useWindow()
   const names = { appsBySlug: useAppsBySlug(), taskTitles: useTaskTitles() }
   const screen = (
-    <div className="min-h-0 flex-1">
+    <div className={cn('min-h-0 flex-1', ENDS_ABOVE_BARS)}>
       <Outlet />
     </div>
   )

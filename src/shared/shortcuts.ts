@@ -43,7 +43,7 @@ export const WINDOW_SHORTCUTS = {
   forward: { label: 'Forward', group: 'View', accelerator: { mac: 'CmdOrCtrl+]', other: 'Alt+Right' } },
   nextArea: { label: 'Next Area of the Window', group: 'View', accelerator: 'F6' },
   previousArea: { label: 'Previous Area of the Window', group: 'View', accelerator: 'Shift+F6' },
-  toggleInbox: { label: 'Show or Hide the Inbox', group: 'View', accelerator: 'CmdOrCtrl+Shift+L' },
+  toggleInbox: { label: 'Show or Hide the Sidebar', group: 'View', accelerator: 'CmdOrCtrl+Shift+L' },
   search: { label: 'Search Chats', group: 'Chats', accelerator: 'CmdOrCtrl+L' },
   reloadPage: { label: 'Reload Page', group: 'View', accelerator: 'CmdOrCtrl+R' },
   printPage: { label: 'Print…', group: 'View', accelerator: 'CmdOrCtrl+P' },

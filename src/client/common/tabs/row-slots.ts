@@ -1,4 +1,4 @@
-import { createContext, useContext, useLayoutEffect, useMemo, useState, type Ref } from 'react'
+import { createContext, useContext, useLayoutEffect, useMemo, useState, type ReactNode, type Ref } from 'react'
 
 /**
  * Places in the row above a tab that its screen can fill: at the end of the address, before it, for the reload button, and at the end of
@@ -38,6 +38,16 @@ export const RowSlotsProvider = RowSlotsContext.Provider
 
 /** The places in the row above the caller's screen, or undefined if there is no such row. */
 export const useRowOfScreen = (): RowSlotElements | undefined => useContext(RowSlotsContext)
+
+const RowMenuContext = createContext<ReactNode>(null)
+/** Provides menu rows for buttons that are hidden in a narrow row (`WIDE_ROW_ONLY`). */
+export const RowMenuProvider = RowMenuContext.Provider
+
+/** The rows that the menu at the end of the row above the caller's screen must have. */
+export const useRowMenu = (): ReactNode => useContext(RowMenuContext)
+
+/** For buttons that are menu rows, too. In a narrow row, they would leave no room for the address. */
+export const WIDE_ROW_ONLY = 'hidden @lg:inline-flex'
 
 function createRowSite(): RowSite {
   let ofScreen: SiteOpener | undefined

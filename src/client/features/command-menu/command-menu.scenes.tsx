@@ -110,7 +110,7 @@ function Desk() {
     back: () => say('back'),
     forward: () => say('forward'),
     search: () => say('search'),
-    toggleInbox: () => undefined,
+    toggleColumn: () => undefined,
     openScreen: say,
   })
   return (

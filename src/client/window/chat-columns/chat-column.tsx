@@ -70,7 +70,7 @@ const restoreKeyboard = () => {
  * Elements that belong to the column although they are drawn elsewhere: its menus and dialogs, its resize handle, and the button that opens
  * it.
  */
-const BELONGS = '[role=menu], [role=dialog], [role=alertdialog], [role=separator], [data-base-ui-focus-guard], [data-inbox-toggle], nav'
+const BELONGS = '[role=menu], [role=dialog], [role=alertdialog], [role=separator], [data-base-ui-focus-guard], [data-column-toggle], nav'
 
 function useLeaving(isLeft: boolean, column: { current: HTMLElement | null }, onLeave: () => void) {
   const leave = useEffectEvent(onLeave)

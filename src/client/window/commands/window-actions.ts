@@ -16,13 +16,13 @@ import { runPageChord, type Direction } from '../../common/tabs/page-chords.ts'
 import { closeSmallWindow } from '../compose-windows/small-window-closers.ts'
 import { toast } from '../../kit/ui/toast/index.ts'
 import { printerInSight } from './print-in-sight.ts'
-import { focusAddress, isInDocument, pageInSight, stepArea, stopReplyForKeyboard } from './window-areas.ts'
+import { focusAddress, pageInSight, stepArea, stopReplyForKeyboard } from './window-areas.ts'
 import type { WindowActions } from './window-chords.ts'
 
 /** What the visible tab does on a shortcut, and how the window opens screens. */
 export type ViewHandlers = Record<Direction, () => void> & {
   search: () => void
-  toggleInbox: () => void
+  toggleColumn: () => void
   openScreen: (href: string) => void
 }
 
@@ -37,7 +37,6 @@ export function windowActions({ appTabs, handlers, store }: Services): WindowAct
   }
   return {
     isHeld: () => isWindowHeld(store),
-    isInDocument,
     runPageChord,
     step(direction) {
       if (!heldByModal(direction, undefined, store) && !runPageChord(direction) && !stepSurfaceAt(direction)) handlers[direction]()
@@ -54,7 +53,7 @@ export function windowActions({ appTabs, handlers, store }: Services): WindowAct
     reopenTab: () => void appTabs.reopenLastClosed(),
     stepTab: (by) => select((up + by) % tabs.length),
     selectTab: select,
-    toggleInbox: handlers.toggleInbox,
+    toggleColumn: handlers.toggleColumn,
     search: handlers.search,
     goToAddress: focusAddress,
     reloadPageInSight: () => pageInSight()?.reload(),

@@ -11,7 +11,6 @@ const TAB_UP = '[data-app-tab-active]'
 const CONVERSATION = '[data-slot=chat-conversation], [data-slot=new-chat]'
 /** A tab beside a chat, or a page in a strip tab of its own, including the row above it. */
 const PANE = '[data-file-pane]'
-const DOCUMENT_EDITOR = '.milkdown, .cm-editor'
 const ADDRESS = 'input[role=combobox][aria-label=Address]'
 const REACHED_TAB = '[role=tab][tabindex="0"]'
 
@@ -54,9 +53,6 @@ export function isPaneInSight(): boolean {
   const tab = document.querySelector(TAB_UP)
   return tab !== null && shownIn(tab, PANE) !== undefined
 }
-
-/** Whether the person is writing in a document, where the keys of word processors mean its text. */
-export const isInDocument = (): boolean => Boolean(document.activeElement?.closest(DOCUMENT_EDITOR))
 
 /** Stops the reply in the chat that the focus is in or beside, or else in the visible tab's chat. */
 export function stopReplyForKeyboard(): void {

@@ -35,7 +35,7 @@ function press(chord: OwnChordId) {
     back: say('back'),
     forward: say('forward'),
     search: say('search'),
-    toggleInbox: () => undefined,
+    toggleColumn: () => undefined,
     openScreen: (href: string) => void said.push(href),
   }
   const actions = windowActions({ appTabs, handlers, store })
@@ -52,7 +52,7 @@ function press(chord: OwnChordId) {
     reloadPageInSight: say('reload'),
     stepArea: (by) => void said.push(by === 1 ? 'next area' : 'area before'),
     stopReply: say('stop'),
-    toggleInbox: say('inbox'),
+    toggleColumn: say('column'),
     zoom: (command) => void said.push(command),
   })
   const { selectedId, tabs } = store.get(appTabsAtom)
@@ -82,7 +82,7 @@ const CHORDS: Record<OwnChordId, [free: string, held: string]> = {
   lastTab: ['4 /apps/d', RESTING],
   back: [`${RESTING} back`, `${RESTING} stepped back`],
   forward: [`${RESTING} forward`, `${RESTING} stepped forward`],
-  toggleInbox: [`${RESTING} inbox`, RESTING],
+  toggleInbox: [`${RESTING} column`, RESTING],
   search: [`${RESTING} search`, RESTING],
   address: [RESTING, RESTING],
   nextArea: [`${RESTING} next area`, RESTING],
@@ -131,11 +131,6 @@ test('every documented shortcut is handled by the window, a screen or the app', 
 test('on a web page, the search shortcut leads to its address', () => {
   isPageUp = true
   expect([press('search'), press('address')]).toEqual([`${RESTING} address`, `${RESTING} address`])
-})
-
-test('the inbox stays as it is while somebody writes in a document', () => {
-  vi.stubGlobal('document', { activeElement: { closest: () => ({}) } })
-  expect(press('toggleInbox')).toBe(RESTING)
 })
 
 test('from the ends of the strip, the tab shortcuts continue at the other end', () => {

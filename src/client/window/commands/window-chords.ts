@@ -4,7 +4,6 @@ import type { PageChord } from '../../common/tabs/page-chords.ts'
 /** What a window's shortcuts can do. */
 export type WindowActions = {
   isHeld: () => boolean
-  isInDocument: () => boolean
   runPageChord: (chord: PageChord) => boolean
   /** Finds out itself what should go back or forward: something that covers the window, a page, a view, or else the tab. */
   step: (direction: 'back' | 'forward') => void
@@ -22,7 +21,8 @@ export type WindowActions = {
   stepTab: (by: 1 | -1) => void
   /** Selects a tab by its position in the strip. -1 is the last. */
   selectTab: (place: number) => void
-  toggleInbox: () => void
+  /** Shows or hides the column beside what is in front. */
+  toggleColumn: () => void
   search: () => void
   /** Focuses the address field. Returns false if there is none on screen. */
   goToAddress: () => boolean
@@ -94,8 +94,7 @@ export const WINDOW_COMMANDS: Readonly<Record<OwnChordId, Command>> = {
 
   back: { run: ({ step }) => step('back') },
   forward: { run: ({ step }) => step('forward') },
-  // In word processors, this key makes a list or aligns the text.
-  toggleInbox: { waits: true, run: ({ isInDocument, toggleInbox }) => isInDocument() || toggleInbox() },
+  toggleInbox: { waits: true, run: ({ toggleColumn }) => toggleColumn() },
   search: { waits: true, run: ({ goToAddress, search }) => goToAddress() || search() },
   address: { waits: true, run: ({ goToAddress }) => goToAddress() },
   nextArea: { waits: true, run: ({ stepArea }) => stepArea(1) },

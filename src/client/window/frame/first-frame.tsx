@@ -1,4 +1,4 @@
-import { LucideProvider, Menu } from 'lucide-react'
+import { LucideProvider, Menu, PanelLeft } from 'lucide-react'
 import type { CSSProperties } from 'react'
 import { renderToStaticMarkup } from 'react-dom/server'
 import { ICON_CONTEXT_VALUE } from '../../kit/tools/icon-context.ts'
@@ -24,6 +24,11 @@ export const firstFrame = renderToStaticMarkup(
       <WindowFrame
         bar={
           <BarRow
+            leading={
+              <span className="grid size-7 place-items-center">
+                <PanelLeft />
+              </span>
+            }
             menu={
               <span className="grid size-7 place-items-center in-data-[first-frame=darwin]:invisible">
                 <Menu />

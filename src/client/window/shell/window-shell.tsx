@@ -21,8 +21,8 @@ import { useAppTabs } from '../../common/tabs/app-tabs/use-app-tabs.ts'
 import { showTabHere } from '../../common/tabs/app-tabs/walk-tab.ts'
 import { railNewsAtom } from '../../features/apps/apps-rail-mark.ts'
 import { useInbox } from '../../features/chat/inbox.ts'
+import { ColumnToggle, leftColumnsAtom, type LeftColumn } from '../../common/tabs/left-column.tsx'
 import { InboxColumn } from '../chat-columns/inbox-column.tsx'
-import { InboxToggle } from '../chat-columns/inbox-toggle.tsx'
 import { chatFiltersAtom, filtersOnReturn } from '../../features/chat/list/filters.ts'
 import { chatSearchAskedAtom } from '../../features/chat/list/search/search-asked.ts'
 import { CHROME_INSET } from '../../common/base/chrome-inset.ts'
@@ -96,11 +96,9 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
     }),
     [current, filesStart, goToPlace, inbox, isNewTab, store],
   )
-  const isInboxOut = inbox.isOpen && current === 'chat'
-  const toggleInbox = () => {
-    if (current !== 'chat') goToPlace('chat', { filesStart })
-    inbox.setOpen(!isInboxOut)
-  }
+  const columns = useAtomValue(leftColumnsAtom)
+  const column: LeftColumn | undefined =
+    current === 'chat' ? { isOpen: inbox.isOpen, name: 'inbox', onToggle: () => inbox.setOpen(!inbox.isOpen) } : columns[tab.id]
   const askForChatSearch = useSetAtom(chatSearchAskedAtom)
   const search = () => {
     if (current !== 'chat') return toggleCommandMenu()
@@ -122,7 +120,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
     back: () => router.history.back(),
     forward: () => router.history.forward(),
     search,
-    toggleInbox,
+    toggleColumn: () => column?.onToggle(),
     openScreen: openers.openScreen,
   })
   useKeyboardHome(`${tab.id} ${tab.pathname}`)
@@ -139,7 +137,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
             <WindowFrame
               bar={
                 <WindowBar
-                  leading={<InboxToggle isOut={isInboxOut} onToggle={toggleInbox} />}
+                  leading={<ColumnToggle column={column} isInBar />}
                   tabs={
                     <AfterFirstDraw>
                       <AppTabStrip />

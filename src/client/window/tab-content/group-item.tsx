@@ -6,12 +6,12 @@ import { fileHref, matchScreen, versionHref } from '../../../shared/screen-route
 import { chatOfGroup } from '../../../shared/tab-groups.ts'
 import { api } from '../../common/base/bridge-api.ts'
 import { late } from '../../kit/ui/late.tsx'
-import { FileVersionRows, FileVersionsButton } from '../../features/documents/versions/index.ts'
+import { FileVersionRows, FileVersionsButton, FileVersionsMenu } from '../../features/documents/versions/index.ts'
 import { useAppsBySlug } from '../../features/apps/apps-by-slug.ts'
 import { useOwnSteps } from '../../common/tabs/own-history.ts'
 import { lateBrowserTabs } from '../../common/tabs/openers/browser-tabs.ts'
 import { TabLocationRow } from '../location-row/tab-location-row.tsx'
-import { RowSlotsProvider, useRowSlots } from '../../common/tabs/row-slots.ts'
+import { RowMenuProvider, RowSlotsProvider, useRowSlots } from '../../common/tabs/row-slots.ts'
 import { screenLocation, screenPresentation } from '../../common/screen-names/window-screens.tsx'
 import type { ScreenTab, WindowTab } from '../../common/tabs/model/window-tab.ts'
 import { getGroupTabRouter } from '../../common/tabs/routers/group-routers.ts'
@@ -65,7 +65,9 @@ function ScreenItem({ before, up }: GroupItemProps & { up: ScreenTab }) {
       {router && (
         <GroupTabProvider value={up}>
           <RowSlotsProvider value={slots}>
-            <RouterProvider key={up.id} router={router} />
+            <RowMenuProvider value={versions && <FileVersionsMenu {...versions} />}>
+              <RouterProvider key={up.id} router={router} />
+            </RowMenuProvider>
           </RowSlotsProvider>
         </GroupTabProvider>
       )}

@@ -1,5 +1,6 @@
 import { History } from 'lucide-react'
 import { useState, type ReactElement } from 'react'
+import { WIDE_ROW_ONLY } from '../../../common/tabs/row-slots.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { Button } from '../../../kit/ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../../kit/ui/popover.tsx'
@@ -43,7 +44,7 @@ export function FileVersionsButton({ chatId, onOpen, path }: FileVersionsButtonP
   if (!history) return null
   return (
     <VersionsPopover chatId={chatId} history={history} onOpen={onOpen} path={path}>
-      <Button aria-label="Versions" size="icon" title="Versions" type="button" variant="ghost-toolbar">
+      <Button aria-label="Versions" className={WIDE_ROW_ONLY} size="icon" title="Versions" type="button" variant="ghost-toolbar">
         <History absoluteStrokeWidth size={16} strokeWidth={1.5} />
       </Button>
     </VersionsPopover>

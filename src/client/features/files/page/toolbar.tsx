@@ -1,4 +1,4 @@
-import { ChevronDown, Columns3, GalleryThumbnails, LayoutGrid, List, SlidersHorizontal, Table2, type LucideIcon } from 'lucide-react'
+import { ArrowDownWideNarrow, ChevronDown, Columns3, GalleryThumbnails, LayoutGrid, List, Table2, type LucideIcon } from 'lucide-react'
 import type { ListingHeader, ListingView } from '../listing/contracts.ts'
 import { Button } from '../../../kit/ui/button.tsx'
 import {
@@ -69,8 +69,8 @@ export function FilesToolbar({ ask, focusListing, header, isRecents, overflow }:
 
 function ViewMenu({ focusListing, header, isRecents }: Pick<FilesToolbarProps, 'focusListing' | 'header' | 'isRecents'>) {
   const { group, setGroup, setShowsHiddenFiles, setView, showsHiddenFiles, sort, sortBy, view } = header
-  // If the buttons beside it already show the current view, this menu only needs a general icon.
-  const Icon = header.layout === 'full' ? SlidersHorizontal : LAYOUTS.find((one) => one.view === view)!.icon
+  // If the buttons beside it already show the current view, this menu is mostly for the order.
+  const Icon = header.layout === 'full' ? ArrowDownWideNarrow : LAYOUTS.find((one) => one.view === view)!.icon
   return (
     <DropdownMenu>
       <ToolbarTooltip label="View">

@@ -1,6 +1,6 @@
 import { useAtom } from 'jotai'
 import { useCallback, useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
-import { createPortal, flushSync } from 'react-dom'
+import { flushSync } from 'react-dom'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { folderOf } from '../../../../shared/host-path.ts'
 import { fileHref, folderHref } from '../../../../shared/screen-routes.ts'
@@ -14,8 +14,9 @@ import { ColumnEdge, type EdgeDrag } from '../../../kit/ui/column-edge.tsx'
 import { useIsFilePageEdited } from '../../browser/page-editor/edit-page-control.tsx'
 import { besideSmallWindows } from '../../../common/tabs/compose-state.ts'
 import { useWindow } from '../../../common/tabs/context.ts'
+import { ColumnMenuItem, ScreenColumnToggle, type LeftColumn } from '../../../common/tabs/left-column.tsx'
 import { focusHomeIn, focusScreenHome, registerKeyboardHome } from '../../../kit/keyboard-focus/screen-home.ts'
-import { useRowOfScreen } from '../../../common/tabs/row-slots.ts'
+import { RowMenuProvider, useRowMenu, useRowOfScreen, WIDE_ROW_ONLY } from '../../../common/tabs/row-slots.ts'
 import { useChord } from '../../../common/base/rpc/command-stream.ts'
 import { useIsActiveTab } from '../../../kit/hooks/active-tab.ts'
 import { isFileToWriteIn, isFileWrittenElsewhere, isTextToWriteIn, writeInOpen } from '../../../common/files/live/write-once-open.ts'
@@ -24,7 +25,6 @@ import { api } from '../../../common/base/bridge-api.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { selectSurface } from '../../../kit/tools/select-surface.ts'
 import { keptAtom } from '../../../common/base/kept-state.ts'
-import { FolderToggle } from './folder-toggle.tsx'
 import { InfoBeside, type AskedInfo } from './info-beside.tsx'
 import { OpenFile } from './open-file.tsx'
 import { PickedInstead, useIsPictureCovered } from './picked-instead.tsx'
@@ -70,6 +70,9 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
   const staysAlone = useStaysAlone(file, isFileAlone)
   const beside = useBeside(staysAlone, isNarrow)
   const isFolderShown = file === undefined || beside.isOpen
+
+  const column: LeftColumn = { isOpen: isFolderShown, name: 'folder', onToggle: beside.toggle }
+  const rowMenu = useRowMenu()
 
   const [rows] = useState(createPickedRows)
   const [folder, setFolder] = useState<string>()
@@ -166,7 +169,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
           {file !== undefined && !isNarrow && <BesideEdge column={folderPart} />}
         </div>
       )}
-      {file !== undefined && slots?.lead && createPortal(<FolderToggle isOpen={isFolderShown} onToggle={beside.toggle} />, slots.lead)}
+      {file !== undefined && <ScreenColumnToggle {...column} className={WIDE_ROW_ONLY} slot={slots?.lead} />}
       {file !== undefined && (
         <section
           aria-label="Open file"
@@ -187,18 +190,27 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
           tabIndex={-1}
         >
           <div className="flex min-w-0 flex-1" style={CLEAR_OF_SMALL_WINDOWS}>
-            <OpenFile
-              actionsInto={isPictureCovered ? null : slots?.tail}
-              hostPath={file}
-              onGone={(since) => void followMissingFile(file, since)}
-              onInfo={() => showInfo([])}
-              onSavedElsewhere={(saved) => go({ type: 'openFile', file: saved })}
-              onPageStep={onPageStep}
-              putAway={closeFile}
-              isSource={step.source === true}
-              onSourceChange={(isShown) => go({ type: 'showSource', file: step.file!, isShown })}
-              {...(step.version !== undefined && { version: step.version })}
-            />
+            <RowMenuProvider
+              value={
+                <>
+                  <ColumnMenuItem {...column} />
+                  {rowMenu}
+                </>
+              }
+            >
+              <OpenFile
+                actionsInto={isPictureCovered ? null : slots?.tail}
+                hostPath={file}
+                onGone={(since) => void followMissingFile(file, since)}
+                onInfo={() => showInfo([])}
+                onSavedElsewhere={(saved) => go({ type: 'openFile', file: saved })}
+                onPageStep={onPageStep}
+                putAway={closeFile}
+                isSource={step.source === true}
+                onSourceChange={(isShown) => go({ type: 'showSource', file: step.file!, isShown })}
+                {...(step.version !== undefined && { version: step.version })}
+              />
+            </RowMenuProvider>
           </div>
           {isPictureCovered && <PickedInstead rows={rows} />}
         </section>

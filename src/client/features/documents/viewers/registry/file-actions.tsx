@@ -15,6 +15,7 @@ import {
   DropdownMenuShortcut,
 } from '../../../../kit/ui/dropdown-menu.tsx'
 import { ToolbarTooltip } from '../../../../kit/ui/toolbar-tooltip.tsx'
+import { useRowMenu, WIDE_ROW_ONLY } from '../../../../common/tabs/row-slots.ts'
 import { FileAskButton } from './file-comment-button.tsx'
 import type { FileRef } from '../../../../common/files/file-ref.ts'
 import { wrapLinesAtom } from './wrap-lines.ts'
@@ -43,6 +44,7 @@ export function FileActions({ file, frameRef, isText, onInfo, pageMenu, source }
   const label = source?.isSource ? `Show as ${source.richView}` : 'Show source'
   const SourceIcon = source?.isSource ? Eye : CodeXml
   const hasOther = source?.toggle !== undefined
+  const rowMenu = useRowMenu()
   async function toggleSource() {
     const hadKeyboard = frameRef.current?.contains(document.activeElement)
     await saved(file.hostPath)
@@ -53,15 +55,14 @@ export function FileActions({ file, frameRef, isText, onInfo, pageMenu, source }
     <>
       {hasOther && (
         <ToolbarTooltip label={label}>
-          <Button onClick={() => void toggleSource()} size="icon" type="button" variant="ghost-toolbar">
+          <Button className={WIDE_ROW_ONLY} onClick={() => void toggleSource()} size="icon" type="button" variant="ghost-toolbar">
             <SourceIcon absoluteStrokeWidth size={16} strokeWidth={1.5} />
           </Button>
         </ToolbarTooltip>
       )}
-      {/* Hidden in a narrow row. The menu has it too. */}
       {onInfo && (
         <ToolbarTooltip chord="fileInfo" label="Info">
-          <Button className="hidden @md:inline-flex" onClick={onInfo} size="icon" type="button" variant="ghost-toolbar">
+          <Button className={WIDE_ROW_ONLY} onClick={onInfo} size="icon" type="button" variant="ghost-toolbar">
             <Info absoluteStrokeWidth size={16} strokeWidth={1.5} />
           </Button>
         </ToolbarTooltip>
@@ -87,6 +88,7 @@ export function FileActions({ file, frameRef, isText, onInfo, pageMenu, source }
             <DropdownMenuShortcut>{shortcutOf('fileInfo')}</DropdownMenuShortcut>
           </DropdownMenuItem>
         )}
+        {rowMenu}
         {(hasOther || isText || onInfo) && <DropdownMenuSeparator />}
         {pageMenu && (
           <>

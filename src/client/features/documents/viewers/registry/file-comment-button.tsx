@@ -8,15 +8,9 @@ import { WindowContext } from '../../../../common/tabs/context.ts'
 export const AskButton = ({ onAsk, title }: { onAsk: () => void; title: ReactNode }) => (
   <Tooltip>
     <TooltipTrigger asChild>
-      {/* Without its word it looks like the icons beside it. */}
-      <Button
-        className="mx-1 @max-xl:mx-0.5 @max-xl:px-1.5 @max-md:mx-0 @max-md:size-7 @max-md:px-0 @max-md:text-muted-foreground @max-md:inset-ring-0"
-        onClick={onAsk}
-        size="xs"
-        variant="outline"
-      >
+      <Button className="mx-1 @max-xl:mx-0.5 @max-xl:px-1.5" onClick={onAsk} size="xs" variant="outline">
         <TesselwickGlyph size={14} />
-        <span className="@max-md:sr-only">Ask</span>
+        Ask
       </Button>
     </TooltipTrigger>
     <TooltipContent>{title}</TooltipContent>

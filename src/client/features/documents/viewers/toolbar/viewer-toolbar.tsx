@@ -1,4 +1,4 @@
-import { PanelLeft, Search } from 'lucide-react'
+import { GalleryVertical, Search } from 'lucide-react'
 import { useEffect, useRef, useState, type ComponentProps } from 'react'
 import { cn } from '../../../../kit/tools/cn.ts'
 import { useFindTarget } from '../../../../kit/find/find-target.ts'
@@ -22,7 +22,7 @@ export const ViewerRailToggle = ({ onToggle, open }: { onToggle: () => void; ope
   <IconButton
     aria-pressed={open}
     className="size-7 p-0"
-    icon={PanelLeft}
+    icon={GalleryVertical}
     onClick={onToggle}
     tooltip={open ? 'Hide thumbnails' : 'Show thumbnails'}
     variant="ghost-toolbar"

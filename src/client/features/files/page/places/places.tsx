@@ -1,14 +1,13 @@
 import { useAtom } from 'jotai'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
-import { PanelLeft } from 'lucide-react'
 import { cn } from '../../../../kit/tools/cn.ts'
 import { keptAtom } from '../../../../common/base/kept-state.ts'
+import { COLUMN_TOGGLE_ATTRIBUTE, ScreenColumnToggle } from '../../../../common/tabs/left-column.tsx'
 import type { RowSlotElements } from '../../../../common/tabs/row-slots.ts'
 import { PlacesColumn } from './places-column.tsx'
 import { useIsNarrow } from './use-is-narrow.ts'
-import { Button } from '../../../../kit/ui/button.tsx'
-import { ToolbarTooltip } from '../../../../kit/ui/toolbar-tooltip.tsx'
+import { focusQuietly } from '../../../../kit/keyboard-focus/focus-quietly.ts'
 
 const placesOpenAtom = keptAtom<boolean>('view', 'files-places.v1', true)
 
@@ -27,18 +26,28 @@ export function Places({ frame, here, onPlace, placeMenu, slots }: PlacesProps) 
   const [isKept, setKept] = useAtom(placesOpenAtom)
   const [isOver, setOver] = useState(false)
   const isOpen = isNarrow ? isOver : isKept
-  const toggle = useRef<HTMLSpanElement>(null)
   const over = useRef<HTMLDivElement>(null)
+  /** What had the focus before the places covered the folder. */
+  const before = useRef<Element>(null)
   const isOverFolder = isOpen && isNarrow
   useEffect(() => {
     if (!isOverFolder) return undefined
     const onPress = ({ target }: Event) => {
-      const isInside = [over, toggle].some(({ current }) => target instanceof Node && current?.contains(target))
-      if (!isInside) setOver(false)
+      if (target instanceof Element && !over.current?.contains(target) && !target.closest(`[${COLUMN_TOGGLE_ATTRIBUTE}]`)) setOver(false)
     }
     addEventListener('pointerdown', onPress, { capture: true })
     return () => removeEventListener('pointerdown', onPress, { capture: true })
   }, [isOverFolder])
+  const putAway = () => {
+    setOver(false)
+    if (before.current instanceof HTMLElement) focusQuietly(before.current)
+  }
+  const toggle = () => {
+    if (!isNarrow) return setKept(!isKept)
+    if (isOver) return putAway()
+    before.current = document.activeElement
+    setOver(true)
+  }
   const column = (
     <PlacesColumn
       className={cn('border-r border-border', isNarrow && 'absolute inset-y-0 left-0 z-30 shadow-float-md')}
@@ -53,11 +62,7 @@ export function Places({ frame, here, onPlace, placeMenu, slots }: PlacesProps) 
   )
   return (
     <>
-      <InSlot slot={slots.lead}>
-        <span ref={toggle}>
-          <PlacesToggle isOpen={isOpen} onToggle={() => (isNarrow ? setOver(!isOver) : setKept(!isKept))} />
-        </span>
-      </InSlot>
+      <ScreenColumnToggle isOpen={isOpen} name="sidebar" onToggle={toggle} slot={slots.lead} />
       {isOpen && !isNarrow && column}
       {isOverFolder && (
         <div
@@ -66,8 +71,7 @@ export function Places({ frame, here, onPlace, placeMenu, slots }: PlacesProps) 
             if (event.key !== 'Escape') return
             event.preventDefault()
             event.stopPropagation()
-            setOver(false)
-            toggle.current?.querySelector('button')?.focus()
+            putAway()
           }}
           ref={over}
         >
@@ -88,14 +92,3 @@ function focusPlace(column: HTMLElement | null) {
 
 /** Renders into a slot of the row above the tab, once the slot exists. */
 export const InSlot = ({ children, slot }: { children: ReactNode; slot: HTMLElement | undefined }) => slot && createPortal(children, slot)
-
-function PlacesToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle: () => void }) {
-  const label = isOpen ? 'Hide the sidebar' : 'Show the sidebar'
-  return (
-    <ToolbarTooltip label={label}>
-      <Button aria-label={label} aria-pressed={isOpen} onClick={onToggle} size="icon" variant="ghost-toolbar">
-        <PanelLeft absoluteStrokeWidth size={16} strokeWidth={1.5} />
-      </Button>
-    </ToolbarTooltip>
-  )
-}

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { MessageCircle } from 'lucide-react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { chatListOptions } from '../../common/chats/chat-list-options.ts'
 import { RowDot } from '../../features/chat/list/row/row-marks.tsx'
 import { FootBar } from '../frame/foot-bar.tsx'
@@ -10,6 +11,14 @@ type ChatBarProps = { chatId: ChatId; onClose: () => void; onOpen: () => void; r
 /** A minimised chat, as a bar at the bottom of the window. It has the dot of the chat's row, which says all that happens there. */
 export function ChatBar({ chatId, onClose, onOpen, right }: ChatBarProps) {
   const { data: chat } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chatId) })
+  // The list gets a new chat a moment later, and old ones in steps.
+  const [wasListed, setListed] = useState(false)
+  if (chat && !wasListed) setListed(true)
+  const isDeleted = wasListed && !chat
+  const close = useEffectEvent(onClose)
+  useEffect(() => {
+    if (isDeleted) close()
+  }, [isDeleted])
   const icon = <MessageCircle size={14} />
   return (
     <FootBar

@@ -86,17 +86,19 @@ test('a chat branches from a reply, and both continue separately', async () => {
   await window.getByRole('tab', { name: 'song.txt' }).waitFor()
 })
 
-test('a new tab can start a chat, or become whatever is chosen in its menu', async () => {
+test('words in the address field of a new tab can go to the search of the window, and what is chosen there replaces the tab', async () => {
   const { window } = await sharedChatApp()
   await window.keyboard.press('Control+t')
-  const menu = window.getByRole('region', { name: 'Search chats, files, pages, apps and settings' })
-  await menu.waitFor()
-  await window.keyboard.press('Control+k')
-  await expect.poll(() => menu.getByRole('combobox').evaluate((field) => field === document.activeElement)).toBe(true)
-  await window.keyboard.type('brows')
+  const tabs = await window.getByRole('tab').count()
+  await window.locator('[data-app-tab-active]').getByRole('combobox', { name: 'Address' }).fill('brows')
+  await window.getByRole('option', { name: 'Search chats, files and settings for “brows”' }).click()
+  const search = window.getByRole('dialog', { name: 'Search chats, files, pages, apps and settings' }).getByRole('combobox')
+  await expect.poll(() => search.evaluate((field) => field === document.activeElement)).toBe(true)
+  await window.keyboard.type('er')
+  expect(await search.inputValue()).toBe('browser')
   await window.keyboard.press('Enter')
-  await menu.waitFor({ state: 'detached' })
   await expect.poll(() => window.getByRole('tab', { selected: true }).getAttribute('aria-label')).toBe('Browser')
+  expect(await window.getByRole('tab').count()).toBe(tabs)
 })
 
 test('whoever goes to the browser right after the first message of a new chat stays there', async () => {

@@ -13,9 +13,6 @@ const SHORTEST_BANG_WORDS = 3
 const ROWS_IN_VIEW = 12
 
 type CommandMenuListProps = {
-  className?: string
-  /** Says what appears here without words, once there is any. */
-  emptyLine?: string
   /** Set when the words are for a site's own search. */
   isBang?: boolean
   /** Set while more may be found. */
@@ -29,13 +26,13 @@ type CommandMenuListProps = {
 
 /** The command menu's results. In the menu itself, the list always fills its space, so that nothing jumps while the person types. */
 export function CommandMenuList(props: CommandMenuListProps) {
-  const { className, isBang = false, isSearching = false, itemClassName, listId, rows, selection, words } = props
+  const { isBang = false, isSearching = false, itemClassName, listId, rows, selection, words } = props
   const isOpen = useAtomValue(isWorkspaceOpenAtom)
   const saysNothing = !rows.length && !isSearching && !(isBang && words.length < SHORTEST_BANG_WORDS)
   return (
     <div
       aria-label="Suggestions"
-      className={cn('h-80 min-h-0 scroll-py-1 overflow-x-hidden overflow-y-auto overscroll-contain p-1', className)}
+      className="h-80 min-h-0 scroll-py-1 overflow-x-hidden overflow-y-auto overscroll-contain p-1"
       id={listId}
       role="listbox"
     >
@@ -48,7 +45,7 @@ export function CommandMenuList(props: CommandMenuListProps) {
       {saysNothing && (
         <p className="grid h-full min-h-12 place-items-center text-center wrap-anywhere text-muted-foreground">
           {words && (isOpen ? `No chat, file, page, app or setting matches “${words}”` : NOT_OPEN_YET)}
-          {!words && isOpen && <Delayed>{props.emptyLine ?? 'Chats you start will show up here'}</Delayed>}
+          {!words && isOpen && <Delayed>Chats you start will show up here</Delayed>}
         </p>
       )}
       <Rows itemClassName={itemClassName} key={words} listId={listId} rows={rows} selection={selection} />
@@ -96,6 +93,13 @@ const ItemRow = ({ className, id, item, selection }: ItemRowProps) => (
     onPointerMove={() => item.id !== selection.id && selection.select(item.id)}
     role="option"
   >
+    <ItemContent item={item} />
+  </div>
+)
+
+/** What a row shows, from its icon to the marks at its end. */
+export const ItemContent = ({ item }: { item: CommandMenuItem }) => (
+  <>
     {item.icon}
     {/* A long path is shortened before the name is. */}
     <span className={cn('truncate', item.detail ? 'max-w-7/10 shrink-0' : 'min-w-0')}>
@@ -104,5 +108,5 @@ const ItemRow = ({ className, id, item, selection }: ItemRowProps) => (
     {item.detail && <span className="min-w-0 truncate text-xs text-muted-foreground">{item.detail}</span>}
     {item.dot}
     {item.trailing && <span className="ml-auto flex shrink-0 items-center gap-1.5">{item.trailing}</span>}
-  </div>
+  </>
 )

@@ -1,4 +1,4 @@
-import { useAtom, useStore } from 'jotai'
+import { useAtom, useAtomValue, useStore } from 'jotai'
 import { useEffect, useId, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import { createPortal, flushSync } from 'react-dom'
 import { useAppZoomStyle } from '../../kit/hooks/use-app-zoom-style.ts'
@@ -12,6 +12,7 @@ import { focusQuietly } from '../../kit/keyboard-focus/focus-quietly.ts'
 import { isShown, keyboardHolder } from '../../kit/keyboard-focus/person-writes.ts'
 import { focusPartOnceDrawn, focusScreenHome } from '../../kit/keyboard-focus/screen-home.ts'
 import { COMMAND_MENU_PLACEHOLDER, CommandMenuField } from './command-menu-field.tsx'
+import { searchModalAtom } from '../../common/modals/search-modal.ts'
 import { appTabsAtom } from '../../common/tabs/app-tabs/app-tabs-atom.ts'
 import { groupOnScreenAtom } from '../../common/tabs/window-tabs/group-on-screen.ts'
 import { CommandMenuList } from './command-menu-list.tsx'
@@ -28,7 +29,7 @@ export function CommandMenu() {
 
 function OpenMenu({ close }: { close: () => void }) {
   const listId = useId()
-  const [words, setWords] = useState('')
+  const [words, setWords] = useState(useAtomValue(searchModalAtom) ?? '')
   const field = useRef<HTMLInputElement>(null)
   const isLeaving = useRef(false)
   useKeyboardWhileOpen(field, isLeaving)

@@ -1,80 +1,33 @@
-import { useEffect, useId, useRef, useState } from 'react'
-import { holdUntilFocused, letGoOnceReady } from '../../kit/keyboard-focus/keyboard-hold.ts'
-import { focusScreenHome } from '../../kit/keyboard-focus/screen-home.ts'
-import { cn } from '../../kit/tools/cn.ts'
-import { COMMAND_MENU_PLACEHOLDER, CommandMenuField } from './command-menu-field.tsx'
-import { CommandMenuList } from './command-menu-list.tsx'
-import { registerInPageCommandMenu } from './command-menu-open.ts'
-import { useMenuSelection } from './menu-selection.ts'
 import { useInbox } from '../chat/inbox.ts'
-import { useCommandMenuRows } from './use-command-menu-rows.tsx'
+import { ItemContent } from './command-menu-list.tsx'
+import { useRecentGroups } from './use-command-menu-rows.tsx'
 
-/** The command menu, as part of a new tab. Whatever is chosen replaces the tab. */
-export function NewTabPage({ className }: { className?: string }) {
-  const listId = useId()
-  const [words, setWords] = useState('')
-  const field = useRef<HTMLInputElement>(null)
-  const hasChatsBeside = useInbox().isOpen
-  const { isSearching, rows } = useCommandMenuRows(words, replaceTab, { hasChatsBeside })
-  const selection = useMenuSelection(rows, words, ({ run }) => run())
-  // Don't highlight a row while the person is writing to a chat.
-  const [isUsed, setUsed] = useState(false)
-  const shown = isUsed ? selection : { ...selection, id: undefined }
-  const section = useRef<HTMLElement>(null)
-  const showWhole = () => section.current?.scrollIntoView({ block: 'nearest' })
-  useEffect(
-    () =>
-      registerInPageCommandMenu({
-        element: () => field.current,
-        focus() {
-          field.current?.select()
-          showWhole()
-        },
-      }),
-    [],
-  )
-  const isAsked = words !== ''
-  useEffect(() => {
-    if (isAsked) showWhole()
-  }, [isAsked])
+/** What was opened last, as part of a new tab. Whatever is chosen replaces the tab. */
+export function NewTabPage() {
+  const groups = useRecentGroups(useInbox().isOpen)
   return (
-    <section
-      aria-label={COMMAND_MENU_PLACEHOLDER}
-      className={cn('scroll-mb-3 overflow-clip rounded-xl bg-card text-sm shadow-sm', className)}
-      data-slot="new-tab-page"
-      onBlur={() => setUsed(false)}
-      onFocus={() => setUsed(true)}
-      onPointerEnter={() => setUsed(true)}
-      onPointerLeave={({ currentTarget }) => setUsed(currentTarget.contains(document.activeElement))}
-      ref={section}
-    >
-      <CommandMenuField
-        containerClassName="border-b border-border"
-        listId={listId}
-        onValueChange={setWords}
-        placeholder={COMMAND_MENU_PLACEHOLDER}
-        ref={field}
-        rows={rows}
-        selection={shown}
-        value={words}
-      />
-      <CommandMenuList
-        // While searching, the height is fixed, so that the field stays in place.
-        className={words ? 'h-50' : 'h-auto max-h-50'}
-        emptyLine={hasChatsBeside ? 'Files and pages you open will show up here' : undefined}
-        isSearching={isSearching}
-        listId={listId}
-        rows={rows}
-        selection={shown}
-        words={words}
-      />
-    </section>
+    // The words stand exactly under those of the message box.
+    <div className="@container px-1.25 text-sm">
+      <div className="grid gap-x-4 gap-y-3 @lg:auto-cols-fr @lg:grid-flow-col">
+        {groups.map(({ items, label }) => (
+          <section aria-label={label} className="min-w-0" key={label}>
+            <h2 className="px-2 pb-1 text-xs font-medium text-muted-foreground">{label}</h2>
+            <ul>
+              {items.map((item) => (
+                <li key={item.id}>
+                  <button
+                    className="flex h-7.5 w-full min-w-0 items-center gap-2 rounded-sm px-2 text-left select-none hover:bg-accent [&_svg]:shrink-0 [&>svg]:text-muted-foreground"
+                    onClick={item.run}
+                    type="button"
+                  >
+                    <ItemContent item={item} />
+                  </button>
+                </li>
+              ))}
+            </ul>
+          </section>
+        ))}
+      </div>
+    </div>
   )
-}
-
-/** What the person types until the tab shows what was found goes there. */
-function replaceTab(open: () => void): void {
-  const letGoOfLetters = holdUntilFocused()
-  open()
-  focusScreenHome({ leaving: true, onSettled: () => letGoOnceReady(letGoOfLetters) })
 }

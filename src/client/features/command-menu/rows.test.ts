@@ -7,7 +7,7 @@ import { folderHref } from '../../../shared/screen-routes.ts'
 import { SETTINGS_INDEX } from '../../common/settings/settings-index.ts'
 import { settingsNamed } from '../settings/search/other-words.ts'
 import { isItem } from './menu-row.ts'
-import { menuRows, type MenuActions, type MenuSources } from './rows.tsx'
+import { menuRows, recentGroups, type MenuActions, type MenuSources } from './rows.tsx'
 import { settingsTabsFor } from '../settings/use-settings-tabs.ts'
 
 const chat = (title: string, more: Partial<ChatListRow> = {}) => ({ id: title, title, status: 'idle', ...more }) as ChatListRow
@@ -143,9 +143,26 @@ test('a folder that is found opens in Files', () => {
   expect(openScreen).toHaveBeenCalledWith(folderHref('/srv/Flyers'))
 })
 
-test('next to the inbox, the menu lists files and pages instead of the same chats', () => {
-  const rows = menuRows('', { ...sources, hasChatsBeside: true }, actions).filter(isItem)
-  expect(rows.map(({ label }) => label)).toEqual(['Floor.pdf', 'Ticket.pdf', 'Map.pdf', 'Train times', 'plans.example'])
+test('next to the inbox, a new tab lists files and pages instead of the same chats, and a page file once', () => {
+  const home = { url: 'file:///srv/choir/Spring%20tour.html', title: 'Invitation' }
+  const untitled = { url: 'file:///srv/.tesselwick/chats/Travel%20plans/attachments/Route.html' }
+  const opened = { url: 'file:///srv/choir/Floor.pdf', title: 'The floor' }
+  const told = (hasChatsBeside: boolean) =>
+    recentGroups({ ...sources, pages: [opened, home, untitled, ...sources.pages!] }, actions, hasChatsBeside).map(({ items, label }) => [
+      label,
+      ...items.map((item) => `${item.label} | ${item.detail ?? ''}`),
+    ])
+  expect(told(true)).toEqual([
+    ['Recent files', 'Floor.pdf | srv › choir', 'Ticket.pdf | Chat › Travel plans', 'Map.pdf | Not sent yet'],
+    [
+      'Recent pages',
+      'Invitation | srv › choir',
+      'Route.html | Chat › Travel plans',
+      'Train times | rail.example/plans',
+      'plans.example | ',
+    ],
+  ])
+  expect(told(false)).toEqual([['Recent chats', 'Travel plans | ', 'Sort the files | ']])
 })
 
 test('before anything is typed, recent chats are listed', () => {

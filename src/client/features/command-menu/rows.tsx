@@ -1,9 +1,10 @@
 import { AppWindow, Bug, Folder, Globe, MessageCircle, Settings, SquareChevronRight, Star, type LucideIcon } from 'lucide-react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { fromFirstFind, wordRanges } from '@tesselwick/shared/word-ranges.ts'
 import type { ReactNode } from 'react'
-import { folderOf } from '../../../shared/host-path.ts'
+import { folderOf, nameOfPath } from '../../../shared/host-path.ts'
 import type { MenuCommand } from '../../../shared/menus.ts'
 import { foldText } from '@tesselwick/shared/folding.ts'
 import { nameSearch } from '../../../shared/name-search.ts'
@@ -37,8 +38,8 @@ const MOST_MORE_FILES = 30
 const MOST_SETTINGS = 4
 const MOST_COMMANDS = 4
 const RECENT_CHATS = 8
-const RECENT_FILES = 4
-const RECENT_PAGES = 4
+/** How many of each kind a new tab lists, so that they fit below the message box. */
+const RECENT_IN_TAB = 4
 
 const FileTypeIcon = whenDrawn(async () => (await import('../../common/file-visuals/file-type-icon.tsx')).FileTypeIcon)
 
@@ -72,8 +73,6 @@ export type MenuSources = {
   found?: readonly MenuFile[]
   /** Finds single settings by the words. */
   findSettings?: (words: string) => readonly SettingsEntry[]
-  /** Set when recent chats are already shown next to the menu. */
-  hasChatsBeside?: boolean
   /** The chats in which the words were said, each with the line that holds them. */
   lines?: ReadonlyMap<ChatId, string>
   pages?: readonly MenuPage[]
@@ -83,29 +82,39 @@ export type MenuSources = {
   volumes?: readonly Volume[]
 }
 
+export type RecentGroup = { label: string; items: readonly CommandMenuItem[] }
+type RecentSources = Pick<MenuSources, 'chats' | 'files' | 'pages' | 'volumes'>
+type RecentActions = Pick<MenuActions, 'openChat' | 'openFile' | 'openPage' | 'openScreen'>
+
+/** What was opened last, for a new tab. Next to the inbox, these are files and pages instead of the same chats. */
+export function recentGroups(sources: RecentSources, actions: RecentActions, hasChatsBeside: boolean): RecentGroup[] {
+  const files = (sources.files ?? []).slice(0, RECENT_IN_TAB).map((item) => fileRow({ item }, { actions, ...sources }))
+  const pages = (sources.pages ?? []).filter(hasNoFileIn(files)).slice(0, RECENT_IN_TAB)
+  const groups = hasChatsBeside
+    ? [
+        { label: 'Recent files', items: files },
+        { label: 'Recent pages', items: pages.map((item) => pageRow({ item }, { actions, ...sources })) },
+      ]
+    : [{ label: 'Recent chats', items: recentChats(sources, actions, RECENT_IN_TAB) }]
+  return groups.filter(({ items }) => items.length)
+}
+
+function recentChats({ chats }: Pick<MenuSources, 'chats'>, actions: Pick<MenuActions, 'openChat'>, most: number): CommandMenuItem[] {
+  const recent = chats.filter(({ archived }) => !archived).slice(0, most)
+  const dateOf = datesOfAlike(recent)
+  return recent.map((item) => chatRow({ item }, { actions, dateOf }))
+}
+
+/** A page on this computer needs no row beside that of its file. */
+function hasNoFileIn(files: readonly CommandMenuItem[]): (page: MenuPage) => boolean {
+  const shown = new Set(files.map(({ id }) => id))
+  return ({ url }) => !shown.has(`file:${hostPathOfFileUrl(url)}`)
+}
+
 /** The rows that the menu finds for the words. Without words, it offers recent chats. */
 export function menuRows(words: string, sources: MenuSources, actions: MenuActions): CommandMenuRow[] {
-  const { apps = [], chats, commands = [], debugPages = [], files = [], pages = [], places, screens = [], settingsTabs = [] } = sources
-  if (!words.trim() && sources.hasChatsBeside) {
-    return [
-      ...group(
-        'Recent files',
-        files.slice(0, RECENT_FILES).map((item) => fileRow({ item }, { actions, ...sources })),
-      ),
-      ...group(
-        'Recent pages',
-        pages.slice(0, RECENT_PAGES).map((item) => pageRow({ item }, actions)),
-      ),
-    ]
-  }
-  if (!words.trim()) {
-    const recent = chats.filter(({ archived }) => !archived).slice(0, RECENT_CHATS)
-    const dateOf = datesOfAlike(recent)
-    return group(
-      'Recent chats',
-      recent.map((item) => chatRow({ item }, { actions, dateOf })),
-    )
-  }
+  const { apps = [], chats, commands = [], debugPages = [], pages = [], places, screens = [], settingsTabs = [] } = sources
+  if (!words.trim()) return group('Recent chats', recentChats(sources, actions, RECENT_CHATS))
   const named = <Item extends object>(
     items: readonly Item[],
     fieldsOf: (item: Item) => readonly string[],
@@ -120,6 +129,8 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
   ]
   const shownPlaces = group('Go to', goTo)
   const { files: shownFiles, more: moreFiles } = filesNamed(words, sources, actions)
+  const isAlone = hasNoFileIn(shownFiles)
+  const visited = fuzzyMatch(pages, pageFields, words, MOST_PAGES).filter(({ item }) => isAlone(item))
   const titled = nameMatch(chats, titleOf, words, MOST_CHATS)
   const mentioning = chatsMentioning(words, { ...sources, besides: new Set(titled.map(({ item }) => item)) })
   const dateOf = datesOfAlike([...titled.map(({ item }) => item), ...mentioning])
@@ -131,7 +142,7 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
     ...group('Files', shownFiles),
     ...group(
       'Pages',
-      fuzzyMatch(pages, pageFields, words, MOST_PAGES).map((match) => pageRow(match, actions)),
+      visited.map((match) => pageRow(match, { actions, ...sources })),
     ),
     ...group(
       'Apps',
@@ -180,7 +191,10 @@ const group = (label: string, items: CommandMenuItem[]): CommandMenuRow[] =>
 const titleOf = ({ title }: { title: string }) => [title]
 const nameOf = ({ name }: { name: string }) => [name]
 const labelOf = ({ label }: { label: string }) => [label]
-const pageFields = ({ title, url }: MenuPage) => (title ? [title, bareAddress(url)] : [bareAddress(url)])
+const pageFields = ({ title, url }: MenuPage) => {
+  const [name, address] = [title || pageNameOf(url), bareAddress(url)]
+  return name === address ? [name] : [name, address]
+}
 
 /** The files that the person opened come first. Those with only some of the words matter only if no other has them all. */
 function filesNamed(words: string, sources: MenuSources, actions: MenuActions): Record<'files' | 'more', CommandMenuItem[]> {
@@ -199,6 +213,12 @@ function filesNamed(words: string, sources: MenuSources, actions: MenuActions): 
 
 /** An address as rows show it. */
 const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\/(?:www\.)?/i, '').replace(/\/$/, '')
+
+/** What a page without a title is called. */
+function pageNameOf(url: string): string {
+  const path = hostPathOfFileUrl(url)
+  return path === undefined ? bareAddress(url) : nameOfPath(path)
+}
 
 /** The other chats that the inbox finds for the words, by their texts. */
 function chatsMentioning(
@@ -273,24 +293,26 @@ function typedSite(words: string, found: readonly CommandMenuRow[], { openTypedP
   ]
 }
 
-function pageRow({ item: page, ranges }: FuzzyMatch<MenuPage>, { openPage }: Pick<MenuActions, 'openPage'>): CommandMenuItem {
-  const address = bareAddress(page.url)
+type RowServices<Action extends keyof MenuActions> = { actions: Pick<MenuActions, Action> } & Pick<MenuSources, 'chats' | 'volumes'>
+
+/** A page on this computer is where its file is. */
+function pageRow({ item: { title, url }, ranges }: FuzzyMatch<MenuPage>, { actions, ...known }: RowServices<'openPage'>): CommandMenuItem {
+  const path = hostPathOfFileUrl(url)
+  const place = path === undefined ? title && bareAddress(url) : placeOfFile(path, known)
   return {
     type: 'item',
-    id: `page:${page.url}`,
-    label: page.title || address,
+    id: `page:${url}`,
+    label: title || pageNameOf(url),
     ranges,
-    icon: <Favicon fallback={<Globe size={16} />} hasTooltip={false} url={page.url} />,
-    ...(page.title && { detail: address }),
-    run: () => openPage(page.url),
+    icon: <Favicon fallback={<Globe size={16} />} hasTooltip={false} url={url} />,
+    ...(place && { detail: place }),
+    run: () => actions.openPage(url),
   }
 }
 
-type FileRowServices = { actions: Pick<MenuActions, 'openFile' | 'openScreen'> } & Pick<MenuSources, 'chats' | 'volumes'>
-
 const fileRow = (
   { item: { isFolder, name, path }, ranges }: FuzzyMatch<MenuFile>,
-  { actions, ...known }: FileRowServices,
+  { actions, ...known }: RowServices<'openFile' | 'openScreen'>,
 ): CommandMenuItem => ({
   type: 'item',
   id: `file:${path}`,

@@ -22,7 +22,7 @@ import { useWindow } from '../../common/tabs/context.ts'
 import { useShell } from '../../common/tabs/shell-context.ts'
 import type { CommandMenuRow } from './menu-row.ts'
 import { createRowOrder } from './row-order.ts'
-import { menuRows, type MenuActions, type MenuSources } from './rows.tsx'
+import { menuRows, recentGroups, type MenuActions, type RecentGroup } from './rows.tsx'
 import { useFilesNamed } from './use-files-named.ts'
 import { CommandMenuServicesContext, type LocatedPath } from './services.ts'
 import { soughtLineAtom } from '../chat/sought-line.ts'
@@ -38,26 +38,26 @@ const otherScreens = () => [SCREEN_ROUTES.activity, SCREEN_ROUTES.extensions].ma
 const NONE: readonly never[] = []
 const useNone = () => NONE
 
-/** The command menu's rows for the words typed. `leaveTo` closes the menu and opens what was found at a typed path. */
-export function useCommandMenuRows(
-  words: string,
-  leaveTo: (open: () => void) => void,
-  { hasChatsBeside = false }: Pick<MenuSources, 'hasChatsBeside'> = {},
-): { isSearching: boolean; rows: readonly CommandMenuRow[]; openTypedPath: () => void } {
-  const services = useContext(CommandMenuServicesContext)
-  const { apps, debugPages, locatePath, runCommand, useCommands = useNone, useFiles = useNone, usePages = useNone } = services
-  const isLooking = hasChatsBeside || words.trim() !== ''
-  const pages = usePages(isLooking)
-  const files = useFiles(isLooking)
-  const commands = useCommands()
+/** What was opened last, for a new tab. `hasChatsBeside` says that the inbox already lists the chats. */
+export function useRecentGroups(hasChatsBeside: boolean): readonly RecentGroup[] {
+  const { useFiles = useNone, usePages = useNone } = useContext(CommandMenuServicesContext)
+  const files = useFiles(hasChatsBeside)
+  const pages = usePages(hasChatsBeside)
+  const { data: chats = NONE } = useQuery(newestChats)
+  const volumes = useComputerVolumes()
+  const actions = useMenuActions()
+  return useMemo(
+    () => recentGroups({ chats, files, pages, volumes }, actions, hasChatsBeside),
+    [actions, chats, files, hasChatsBeside, pages, volumes],
+  )
+}
+
+function useMenuActions(): MenuActions {
+  const { runCommand } = useContext(CommandMenuServicesContext)
   const { openPage, openScreen } = useWindow()
   const { goToPlace } = useShell()
-  const { data: chats } = useQuery(newestChats)
-  const [screens] = useState(otherScreens)
-  const tabs = useSettingsTabs()
   const seekLine = useSetAtom(soughtLineAtom)
-  const settingsTabs = useMemo(() => tabs.map((name) => ({ name })), [tabs])
-  const actions = useMemo(
+  return useMemo(
     (): MenuActions => ({
       clearBrowsingData: openClearBrowsingData,
       goToPlace,
@@ -80,6 +80,25 @@ export function useCommandMenuRows(
     }),
     [goToPlace, openPage, openScreen, runCommand, seekLine],
   )
+}
+
+/** The command menu's rows for the words typed. `leaveTo` closes the menu and opens what was found at a typed path. */
+export function useCommandMenuRows(
+  words: string,
+  leaveTo: (open: () => void) => void,
+): { isSearching: boolean; rows: readonly CommandMenuRow[]; openTypedPath: () => void } {
+  const services = useContext(CommandMenuServicesContext)
+  const { apps, debugPages, locatePath, useCommands = useNone, useFiles = useNone, usePages = useNone } = services
+  const isLooking = words.trim() !== ''
+  const pages = usePages(isLooking)
+  const files = useFiles(isLooking)
+  const commands = useCommands()
+  const { openScreen } = useWindow()
+  const { data: chats } = useQuery(newestChats)
+  const [screens] = useState(otherScreens)
+  const tabs = useSettingsTabs()
+  const settingsTabs = useMemo(() => tabs.map((name) => ({ name })), [tabs])
+  const actions = useMenuActions()
   const findSettings = useFindSettings(tabs)
   const { isLooking: isReadingChats, lines } = useSaidChats(words)
   const volumes = useComputerVolumes()
@@ -94,31 +113,13 @@ export function useCommandMenuRows(
       files,
       findSettings,
       found,
-      hasChatsBeside,
       lines,
       pages,
       screens,
       settingsTabs,
     }
     return order.arrange(words, menuRows(words, { ...known, places: PLACES, volumes }, actions))
-  }, [
-    actions,
-    apps,
-    chats,
-    commands,
-    debugPages,
-    files,
-    findSettings,
-    found,
-    hasChatsBeside,
-    lines,
-    order,
-    pages,
-    screens,
-    settingsTabs,
-    volumes,
-    words,
-  ])
+  }, [actions, apps, chats, commands, debugPages, files, findSettings, found, lines, order, pages, screens, settingsTabs, volumes, words])
 
   const typedPath = locatePath && typedPathOf(words, api?.platform ?? '')
   const [note, setNote] = useState<TypedPathNote>()

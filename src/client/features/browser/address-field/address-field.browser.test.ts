@@ -15,7 +15,7 @@ test('the field completes an address, offers searches as they arrive, and opens 
   // A new tab already has the focus.
   await expect.poll(() => field(page, 'new').evaluate((input) => input === document.activeElement)).toBe(true)
   await page.keyboard.type('cho')
-  await expect.poll(() => offered(page).count()).toBe(5)
+  await expect.poll(() => offered(page).count()).toBe(6)
   await page.keyboard.press('End')
   expect(await field(page, 'new').inputValue()).toBe('choir.test')
   await page.keyboard.press('Enter')

@@ -17,6 +17,7 @@ const open = {
   openFile: (path: string) => void opened.push(`file ${path}`),
   openApp: (slug: string) => void opened.push(`app ${slug}`),
   openFolder: (path: string) => void opened.push(`folder ${path}`),
+  openSearch: (words: string) => void opened.push(`own search ${words}`),
   openSite: (url: string) => void opened.push(url),
 }
 
@@ -155,11 +156,11 @@ const ids = ({ completion, rows }: ReturnType<typeof offered>) => [completion, .
 
 test('typed text first offers what Return opens, then pages, and finally what others search for', () => {
   expect(ids(offered(' '))).toEqual([''])
-  expect(ids(offered('cho'))).toEqual(['ir.test', 'page:https://choir.test/', 'page:http://www.choir.test/tour', 'search'])
-  expect(ids(offered('www.choir.test/t'))).toEqual(['our', 'page:http://www.choir.test/tour', 'search'])
+  expect(ids(offered('cho'))).toEqual(['ir.test', 'page:https://choir.test/', 'page:http://www.choir.test/tour', 'search', 'own-search'])
+  expect(ids(offered('www.choir.test/t'))).toEqual(['our', 'page:http://www.choir.test/tour', 'search', 'own-search'])
   // A removed completion doesn't come back.
-  expect(ids(offered('rail', { canComplete: false }))).toEqual(['', 'search', 'page:https://rail.test/'])
-  expect(ids(offered('new.test/a'))).toEqual(['', 'page:https://new.test/a', 'search'])
+  expect(ids(offered('rail', { canComplete: false }))).toEqual(['', 'search', 'page:https://rail.test/', 'own-search'])
+  expect(ids(offered('new.test/a'))).toEqual(['', 'page:https://new.test/a', 'search', 'own-search'])
   const suggestions = ['tour', 'tour bus', 'tours', 'a', 'b', 'c']
   const listed = { entries, lead: '', prefix: 'tour' }
   const apps = ['Tourbook', 'Detour', 'The Tour'].map((name) => ({ name, slug: name.toLowerCase() }))
@@ -172,9 +173,10 @@ test('typed text first offers what Return opens, then pages, and finally what ot
     'entry:/srv/Tour 2027',
     'entry:/srv/tour.md',
     ...['tour bus', 'tours', 'a', 'b'].map((text) => `suggestion:${text}`),
+    'own-search',
   ])
   opened.length = 0
-  for (const index of [0, 1, 2, 4, 5, 6]) rows.rows[index].run()
+  for (const index of [0, 1, 2, 4, 5, 6, 10]) rows.rows[index].run()
   expect(opened).toEqual([
     webSearchUrl('tour'),
     'http://www.choir.test/tour',
@@ -182,6 +184,7 @@ test('typed text first offers what Return opens, then pages, and finally what ot
     'folder /srv/Tour 2027',
     'file /srv/tour.md',
     webSearchUrl('tour bus'),
+    'own search tour',
   ])
 })
 
@@ -192,7 +195,7 @@ test('a path offers its content, with exact matches first', () => {
   expect(begun.rows[0].fill).toBe('/srv/Tour 2027/')
   expect(ids(offered('/srv/', listed('')))).toEqual(['', 'path', 'entry:/srv/Letters', 'entry:/srv/Tour 2027', 'entry:/srv/tour.md'])
   expect(ids(offered('/srv/tour.md', listed('tour.md')))).toEqual(['', 'path', 'entry:/srv/tour.md'])
-  expect(ids(offered('/report'))).toEqual(['', 'path', 'search'])
+  expect(ids(offered('/report'))).toEqual(['', 'path', 'search', 'own-search'])
 })
 
 test('a missing path offers the closest folder and a search', async () => {

@@ -4,6 +4,7 @@ import { isWebSearch } from '../../../../shared/browser/web-search.ts'
 import { isMacOS } from '../../../../shared/os-conventions.ts'
 import { appHref, fileHref } from '../../../../shared/screen-routes.ts'
 import { useIsActiveTab } from '../../../kit/hooks/active-tab.ts'
+import { openSearch } from '../../../common/modals/search-modal.ts'
 import { noteTypedPage } from '../../../common/pages/use-browser-history.ts'
 import { useElement } from '../../../kit/hooks/use-element.ts'
 import { cn } from '../../../kit/tools/cn.ts'
@@ -79,6 +80,7 @@ export function Omnibar(props: OmnibarProps) {
     openApp: (slug) => (onVisit ?? window?.openScreen)?.(appHref(slug)),
     openFile: (path) => (onTypedPath ? onTypedPath(fileUrlOf(path)) : onVisit(fileHref(path))),
     openFolder: (path) => (onTypedPath ? onTypedPath(fileUrlOf(path)) : onVisit(folderHrefFrom(root, path))),
+    openSearch,
     openSite(url) {
       if (!isWebSearch(url)) noteTypedPage(url, { isSchemeGuessed: url === resolveUrlOrSearch(query) && url !== query.trim() })
       onSite(url)

@@ -34,6 +34,8 @@ export type FieldOpeners = {
   openApp: (slug: string) => void
   openFile: (hostPath: string) => void
   openFolder: (hostPath: string) => void
+  /** Opens the window's search with these words. */
+  openSearch: (words: string) => void
   openSite: (url: string) => void
 }
 
@@ -87,7 +89,7 @@ function rowsForPath({ canComplete, listed, typed }: RowSources, { name, open: l
   const entries = found.map((entry) => entryRow(entry, listed!, open))
   const own = pathRow(name ?? path.shown, look, typedFileName(path))
   const ordered = completion ? [entries[0], own, ...entries.slice(1)] : [own, ...entries]
-  return { rows: path.alsoSearch ? [...ordered, searchRow(typed, open)] : ordered, completion }
+  return { rows: path.alsoSearch ? [...ordered, searchRow(typed, open), ownSearchRow(typed, open)] : ordered, completion }
 }
 
 function rowsForWords({ apps = [], canComplete, listed, pages, suggestions, typed, visited }: RowSources, open: FieldOpeners): OfferedRows {
@@ -108,6 +110,7 @@ function rowsForWords({ apps = [], canComplete, listed, pages, suggestions, type
     ...(first === search ? [] : [search]),
     // Last, because they arrive later than the others, and must not move them.
     ...(isSearch ? suggestions.filter((text) => text !== words).slice(0, MOST_SUGGESTIONS) : []).map((text) => suggestionRow(text, open)),
+    ownSearchRow(words, open),
   ]
   return { rows, completion: completed ? completion : '' }
 }
@@ -158,6 +161,15 @@ const searchRow = (words: string, { openSite }: Pick<FieldOpeners, 'openSite'>):
   name: webSearchLabel(words),
   icon: <Search />,
   run: () => openSite(webSearchUrl(words)),
+})
+
+/** The search takes the keyboard itself. */
+const ownSearchRow = (words: string, { openSearch }: Pick<FieldOpeners, 'openSearch'>): OmnibarRow => ({
+  id: 'own-search',
+  name: `Search chats, files and settings for “${words}”`,
+  icon: <Search />,
+  leavesItself: true,
+  run: () => openSearch(words),
 })
 
 const suggestionRow = (text: string, { openSite }: FieldOpeners): OmnibarRow => ({

@@ -4,7 +4,7 @@ import { folderOf, nameOf } from '../../../shared/host-path.ts'
 import { APPS_HREF, chatHref, fileHref, folderHref, LINK_ADDRESSES, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import type { OpenTarget } from '../../kit/tools/open-gestures.ts'
 import { originHref } from './requests/origin.ts'
-import { siteNameOf } from './row-words.ts'
+import { fileOfPage, siteNameOf } from './row-words.ts'
 import { SCREEN_SEPARATOR } from './screen-in-front/screen-action-of.ts'
 import type { Entry } from './timeline/timeline.ts'
 import { leadOf } from './timeline/turn-row.ts'
@@ -38,8 +38,11 @@ export function placeOfAction(action: PersonAction): PlaceTarget | undefined {
       const chat = ChatIdSchema.safeParse(action.id)
       return chat.success ? screen(chatHref(chat.data)) : undefined
     }
-    case 'page':
+    case 'page': {
+      const path = fileOfPage(action)
+      if (path !== undefined) return screen(fileHref(path))
       return /^https?:\/\//i.test(action.url) ? { kind: 'page', url: action.url } : undefined
+    }
     case 'setting':
       return action.name === MODEL_OF_NEW_CHATS ? undefined : setting(action.name)
     case 'screen': {
@@ -73,8 +76,10 @@ export function moreFromOf(entry: Entry): MoreFrom | undefined {
   if (entry.kind === 'turn') return named(leadOf(entry.turn)?.chatTitle)
   const { action } = entry
   switch (action.kind) {
-    case 'page':
-      return named(siteNameOf(action.url))
+    case 'page': {
+      const path = fileOfPage(action)
+      return path === undefined ? named(siteNameOf(action.url)) : folder(folderOf(path))
+    }
     case 'file':
     case 'open-with':
     case 'edit':

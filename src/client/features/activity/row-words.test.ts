@@ -36,6 +36,7 @@ test.each<Told>([
   ],
   [{ kind: 'page', url: 'https://www.dew.test/a?b=1' }, 'www.dew.test/a?b=1 | dew.test', 'https://www.dew.test/a?b=1', 'dew.test'],
   [{ kind: 'page', url: 'javascript:alert(1)', title: 'X' }, 'X | javascript:alert(1)', undefined, 'javascript:alert(1)'],
+  [{ kind: 'page', url: 'file:///a/Our%20tour.html' }, 'Our tour.html | ', '/files?file=%2Fa%2FOur+tour.html', '/a'],
   [{ kind: 'error', message: 'Couldn’t save..' }, 'Couldn’t save. | Error'],
   [{ kind: 'update', from: '1', to: '2' }, 'Tesselwick 2 | Updated', '/release-notes'],
   [{ kind: 'setting', name: 'Default model', value: 'm/x' }, 'Default model | Changed to m/x'],

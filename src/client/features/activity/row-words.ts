@@ -1,4 +1,5 @@
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
 import { nameOf } from '../../../shared/host-path.ts'
 import { shownAddress } from '../../common/links/page-address.ts'
@@ -10,6 +11,9 @@ export type SystemWords = { trash: string }
 type RowWords = { title: string; context: string }
 
 export const siteNameOf = (url: string): string => URL.parse(url)?.hostname.replace(/^www\./, '') || url
+
+/** The path of a page that is a file on this computer. */
+export const fileOfPage = (action: PersonAction): string | undefined => (action.kind === 'page' ? hostPathOfFileUrl(action.url) : undefined)
 
 const NAMES_SHOWN = 3
 const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
@@ -47,6 +51,8 @@ export function actionText(action: PersonAction, { trash }: SystemWords): RowWor
     case 'chat':
       return { title: action.title, context: 'Chat' }
     case 'page': {
+      const path = fileOfPage(action)
+      if (path !== undefined) return { title: action.title || nameOf(path), context: '' }
       const [title, site] = [action.title || shownAddress(action.url), siteNameOf(action.url)]
       return { title, context: site === title ? '' : site }
     }
@@ -88,7 +94,7 @@ function behind(action: PersonAction): string[] {
     case 'trash':
       return action.paths
     case 'page':
-      return [action.url]
+      return [action.url, fileOfPage(action) ?? '']
     case 'download':
       return [action.path, action.url ?? '']
     case 'folder':

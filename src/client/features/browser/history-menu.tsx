@@ -15,7 +15,7 @@ import {
   DropdownMenuSubTrigger,
 } from '../../kit/ui/dropdown-menu.tsx'
 import { useWindow } from '../../common/tabs/context.ts'
-import { shownAddress } from '../../common/links/page-address.ts'
+import { nameOfPage } from '../../common/pages/page-place.tsx'
 
 const SHOWN = 12
 
@@ -42,7 +42,7 @@ function Rows({ onOpen }: { onOpen: (url: string) => void }) {
       {pages.map(({ title, url }) => (
         <DropdownMenuItem key={url} onSelect={() => onOpen(url)}>
           <Favicon className="shrink-0" hasTooltip={false} url={url} />
-          <span className="truncate">{title ?? shownAddress(url)}</span>
+          <span className="truncate">{title ?? nameOfPage(url)}</span>
         </DropdownMenuItem>
       ))}
       <FullHistoryItem />

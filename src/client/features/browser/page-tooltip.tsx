@@ -1,4 +1,6 @@
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import type { ComponentProps, ReactNode } from 'react'
+import { PathWords } from '../../common/files/trail/path-words.tsx'
 import { cn } from '../../kit/tools/cn.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../kit/ui/tooltip.tsx'
 import { readableAddress } from '../../common/links/page-address.ts'
@@ -14,6 +16,7 @@ type PageTooltipProps = Omit<ComponentProps<typeof TooltipTrigger>, 'asChild' | 
 
 /** Shows a page's full title and address when the pointer is over its row. */
 export function PageTooltip({ children, title, url, ...props }: PageTooltipProps) {
+  const path = hostPathOfFileUrl(url)
   return (
     // Once the pointer is over a page, the window gets no more events. So the tooltip has to close as soon as the pointer leaves the row.
     <Tooltip disableHoverableContent>
@@ -22,7 +25,9 @@ export function PageTooltip({ children, title, url, ...props }: PageTooltipProps
       </TooltipTrigger>
       <TooltipContent className="grid gap-0.5 text-pretty" collisionPadding={EDGE_PX} maxWidth="22rem">
         {title && <span className="font-medium wrap-break-word">{title}</span>}
-        <span className={cn('break-all', title && 'text-muted-foreground')}>{readableAddress(url)}</span>
+        <span className={cn(path === undefined ? 'break-all' : 'wrap-anywhere', title && 'text-muted-foreground')}>
+          {path === undefined ? readableAddress(url) : <PathWords path={path} />}
+        </span>
       </TooltipContent>
     </Tooltip>
   )

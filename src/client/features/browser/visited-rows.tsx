@@ -4,8 +4,8 @@ import { removeFromHistory } from '../../common/pages/use-browser-history.ts'
 import { RelativeTime } from '../../kit/hooks/use-relative-time.tsx'
 import { Favicon } from '../../common/links/site-icon.tsx'
 import { ContextMenuItem } from '../../kit/ui/context-menu.tsx'
-import { shownAddress } from '../../common/links/page-address.ts'
 import { PageContextMenu } from '../../common/pages/page-menu.tsx'
+import { nameOfPage, PagePlace } from '../../common/pages/page-place.tsx'
 import { PageTooltip } from './page-tooltip.tsx'
 import { usePageClicks } from '../../common/pages/use-page-clicks.ts'
 
@@ -27,10 +27,12 @@ export function VisitedPageRows({ label, onOpen, pages }: VisitedPageRowsProps) 
               >
                 <Favicon className="shrink-0" hasTooltip={false} url={url} />
                 <span className="min-w-0 shrink truncate" dir="auto">
-                  {title ?? shownAddress(url)}
+                  {title ?? nameOfPage(url)}
                 </span>
                 {/* If the title is long, the address shrinks first. */}
-                <span className="min-w-0 flex-1 shrink-999 truncate text-xs text-muted-foreground">{title && shownAddress(url)}</span>
+                <span className="min-w-0 flex-1 shrink-999 truncate text-xs text-muted-foreground">
+                  <PagePlace isNamed={title !== undefined} url={url} />
+                </span>
                 <RelativeTime className="shrink-0 text-xs text-muted-foreground tabular-nums" date={visitedAt} tooltip={false} />
               </button>
             </PageTooltip>

@@ -6,7 +6,7 @@ import { useFileItem } from '../../../common/files/info/info-item.ts'
 import { InfoRow } from '../../../common/files/info/info-frame.tsx'
 import { FileInfo, FolderInfo } from '../../../common/files/info/info-views.tsx'
 import { placeOfAction } from '../row-places.ts'
-import { actionText } from '../row-words.ts'
+import { actionText, fileOfPage } from '../row-words.ts'
 import type { ActionEntry } from '../timeline/timeline.ts'
 import { AddressFact, FolderFact, OwnInfo, Section, WhenRow } from './facts.tsx'
 import { isGone } from './is-gone.ts'
@@ -56,7 +56,7 @@ function pathOf(action: PersonAction): string | undefined {
     case 'rename':
       return action.to
     default:
-      return undefined
+      return fileOfPage(action)
   }
 }
 
@@ -115,7 +115,7 @@ function Facts({ action }: { action: PersonAction }) {
     case 'trash':
       return action.paths.length > 0 && <FolderFact label="From" path={folderOf(action.paths[0])} />
     case 'page':
-      return <AddressFact url={action.url} />
+      return fileOfPage(action) === undefined && <AddressFact url={action.url} />
     case 'download':
       return action.url !== undefined && <AddressFact label="From" url={action.url} />
     case 'permission':

@@ -1,14 +1,17 @@
 import { memo, useState, type ReactNode } from 'react'
+import { folderOf } from '../../../../shared/host-path.ts'
 import { osConventions } from '../../../../shared/os-conventions.ts'
+import { PathWords } from '../../../common/files/trail/path-words.tsx'
 import { cn } from '../../../kit/tools/cn.ts'
 import { CLOCK_TIME } from '../../../kit/tools/format-time.ts'
 import { dropdownMenuComponents } from '../../../kit/ui/menu-components.ts'
 import { MoreMenu } from '../../../kit/ui/more-menu.tsx'
 import { focusQuietly } from '../../../kit/keyboard-focus/focus-quietly.ts'
 import { EntryIcon, TurnContext } from '../marks.tsx'
-import { actionText } from '../row-words.ts'
+import { actionText, fileOfPage } from '../row-words.ts'
 import type { ListedEntry } from '../timeline/timeline.ts'
 import { turnParts, type ModelName } from '../timeline/turn-row.ts'
+import { timesOf } from './lines.ts'
 import { RowMenu, type RowMenuItem } from './menus.tsx'
 
 export const focusActivityRow = (list: HTMLElement | null) =>
@@ -28,6 +31,7 @@ type EntryRowProps = {
 export const EntryRow = memo(function EntryRow({ entry, isOpen, isReached, menuOf, modelName, onOpen, place }: EntryRowProps) {
   const [wasPointedAt, setPointedAt] = useState(false)
   const { context, title } = rowOf(entry, modelName)
+  const times = timesOf(entry)
   const tabIndex = isReached ? 0 : -1
   return (
     <div
@@ -55,7 +59,7 @@ export const EntryRow = memo(function EntryRow({ entry, isOpen, isReached, menuO
           </span>
           <span className={cn('block truncate text-xs tabular-nums', isOpen ? 'text-soft-foreground' : 'text-muted-foreground')}>
             {context}
-            {entry.repeats && `${context ? ' · ' : ''}${entry.repeats.length + 1} times`}
+            {times > 1 && `${context ? ' · ' : ''}${times} times`}
           </span>
         </span>
       </button>
@@ -83,7 +87,11 @@ export const EntryRow = memo(function EntryRow({ entry, isOpen, isReached, menuO
 })
 
 function rowOf(entry: ListedEntry, modelName: ModelName): { context: ReactNode; title: string } {
-  if (entry.kind === 'action') return actionText(entry.action, osConventions())
+  if (entry.kind === 'action') {
+    const { context, title } = actionText(entry.action, osConventions())
+    const path = fileOfPage(entry.action)
+    return { context: path === undefined ? context : <PathWords path={folderOf(path)} />, title }
+  }
   const parts = turnParts(entry.turn, modelName)
   return { context: <TurnContext parts={parts} />, title: parts.title }
 }

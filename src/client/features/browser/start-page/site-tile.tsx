@@ -2,6 +2,7 @@ import type { DragEvent, ReactNode } from 'react'
 import { cn } from '../../../kit/tools/cn.ts'
 import { Favicon } from '../../../common/links/site-icon.tsx'
 import { PageContextMenu } from '../../../common/pages/page-menu.tsx'
+import { nameOfPage } from '../../../common/pages/page-place.tsx'
 import { PageTooltip } from '../page-tooltip.tsx'
 import { usePageClicks } from '../../../common/pages/use-page-clicks.ts'
 
@@ -54,4 +55,4 @@ export function SiteTile({ entryItems, nameField, onDragStart, onOpen, title, ur
   )
 }
 
-const siteName = (url: string) => URL.parse(url)?.host.replace(/^www\./, '') || url
+const siteName = (url: string) => URL.parse(url)?.host.replace(/^www\./, '') || nameOfPage(url)

@@ -28,7 +28,7 @@ export function CopyButton({ icon = Copy, iconSize = 16, label = 'Copy', onCopy,
   )
   if (!tooltip) return button
   return (
-    <Tooltip isAnswering={active}>
+    <Tooltip disableHoverableContent isAnswering={active}>
       <TooltipTrigger asChild>{button}</TooltipTrigger>
       <TooltipContent>{active ? 'Copied' : tooltip}</TooltipContent>
     </Tooltip>

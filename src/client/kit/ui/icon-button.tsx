@@ -20,7 +20,7 @@ export const IconButton = ({
   variant = 'ghost',
   ...props
 }: IconButtonProps) => (
-  <Tooltip isAnswering={isAnswering}>
+  <Tooltip disableHoverableContent isAnswering={isAnswering}>
     <TooltipTrigger asChild>
       <Button aria-label={tooltip} className={className} size={size} type="button" variant={variant} {...props}>
         <Icon absoluteStrokeWidth size={14} strokeWidth={1.5} />

@@ -6,7 +6,7 @@ import { WindowContext } from '../../../../common/tabs/context.ts'
 
 /** Starts a draft about what is on screen. */
 export const AskButton = ({ onAsk, title }: { onAsk: () => void; title: ReactNode }) => (
-  <Tooltip>
+  <Tooltip disableHoverableContent>
     <TooltipTrigger asChild>
       <Button className="mx-1 @max-xl:mx-0.5 @max-xl:px-1.5" onClick={onAsk} size="xs" variant="outline">
         <TesselwickGlyph size={14} />

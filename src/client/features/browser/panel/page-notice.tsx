@@ -24,7 +24,7 @@ export const PageNotice = ({ children, code, heading, icon, text }: PageNoticePr
         <p className="text-base text-pretty wrap-anywhere text-soft-foreground">{text}</p>
       </div>
       <div className="flex gap-2 empty:hidden">{children}</div>
-      {code && <p className="text-xs text-muted-foreground">{code}</p>}
+      {code && <p className="pt-1 text-2xs text-muted-foreground">{code}</p>}
     </div>
   </div>
 )

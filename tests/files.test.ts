@@ -305,6 +305,61 @@ async function openFolder(files: Record<string, string>) {
   return { file, onDisk: (name: string) => readFileSync(path.join(folder, name), 'utf8'), window }
 }
 
+test('one button shows and hides the column beside what is in front, which stays there', async () => {
+  const { file, window } = await openFolder({ 'letter.txt': 'Dear parents' })
+  const toggle = window.locator('header [data-column-toggle]').first()
+  const name = () => toggle.getAttribute('aria-label')
+  await expect.poll(name).toBe('Hide the folder')
+  await toggle.click()
+  await expect.poll(() => row(window, 'letter.txt').count()).toBe(0)
+  await file.getByText('Dear parents').click()
+  await window.keyboard.press('Control+Shift+l')
+  await row(window, 'letter.txt').waitFor()
+  await file.getByText('Dear parents').waitFor()
+
+  await window.keyboard.press('Alt+ArrowLeft')
+  await expect.poll(name).toBe('Hide the sidebar')
+  await toggle.click()
+  await expect.poll(() => window.getByRole('navigation', { name: 'Places in Files' }).count()).toBe(0)
+  await toggle.click()
+  await window.getByRole('navigation', { name: 'Places in Files' }).waitFor()
+
+  await window.getByRole('button', { name: 'Apps', exact: true }).click()
+  await expect.poll(() => toggle.isDisabled()).toBe(true)
+  await window.getByRole('button', { name: 'Chat', exact: true }).click()
+  await expect.poll(name).toBe('Hide the inbox')
+})
+
+test('the narrow row above a file beside a chat ends with a menu, which has its source, folder and versions', async () => {
+  const { provider, window } = await sharedChatApp({ title: 'Our songs' })
+  const messages = window.getByRole('region', { name: 'Messages' })
+  for (const song of ['Evening', 'Morning']) {
+    const input = { activity: 'Writing', explanation: 'Writing', command: `echo '# ${song}' > songs.md` }
+    provider.answer({ parts: [{ tool: 'bash', input }] }, `[${song}](songs.md) is in it.`)
+    await say(window, `Write down ${song}`)
+    await messages
+      .getByText('is in it.')
+      .nth(song === 'Evening' ? 0 : 1)
+      .waitFor()
+  }
+  await messages.getByText('Morning', { exact: true }).click()
+  const pane = window.getByRole('complementary', { name: 'Tabs beside the chat' })
+  await pane.getByRole('heading', { name: 'Morning' }).waitFor()
+  const buttons = () =>
+    pane.locator('[data-location-row] button:visible').evaluateAll((all) => all.slice(-2).map((one) => one.ariaLabel ?? one.textContent))
+  await expect.poll(buttons).toEqual(['Ask', 'Actions for songs.md'])
+  const choose = async (...rows: string[]) => {
+    await pane.getByRole('button', { name: 'Actions for songs.md' }).click()
+    for (const name of rows) await window.getByRole('menuitem', { name }).click()
+  }
+  await choose('Show the folder')
+  await row(window, 'songs.md').waitFor()
+  await choose('Show source')
+  await pane.getByText('# Morning').waitFor()
+  await choose('Versions', 'Before this chat changed it')
+  await pane.getByRole('button', { name: 'Restore' }).waitFor()
+})
+
 test('a table can be shown as text and back, by button and menu, with what was just typed', async () => {
   const { file, onDisk, window } = await openFolder({ 'list.csv': 'Name,Voice\nAnn,Alto\n', 'notes.txt': 'The notes' })
   await file.getByRole('grid').waitFor()

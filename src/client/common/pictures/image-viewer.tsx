@@ -134,16 +134,19 @@ export function ImageViewer({ controlsInto, file: { filename, url: newest }, onE
             onZoomOut={() => panzoom.current?.step('out')}
             readout={
               shown.actualScale !== undefined && (
-                <ZoomLevelMenu
-                  compact
-                  fitLabel="Fit to window"
-                  isFit={!isZoomedIn({ ...shown, x: 0, y: 0 })}
-                  max={shown.maxScale / shown.actualScale}
-                  min={1 / shown.actualScale}
-                  onFit={() => panzoom.current?.fit()}
-                  onSelect={(level) => panzoom.current?.zoomTo(level * shown.actualScale!)}
-                  zoom={shown.scale / shown.actualScale}
-                />
+                // A narrow row above the picture has no room for both the level and the file's name.
+                <span className="@max-sm:hidden">
+                  <ZoomLevelMenu
+                    compact
+                    fitLabel="Fit to window"
+                    isFit={!isZoomedIn({ ...shown, x: 0, y: 0 })}
+                    max={shown.maxScale / shown.actualScale}
+                    min={1 / shown.actualScale}
+                    onFit={() => panzoom.current?.fit()}
+                    onSelect={(level) => panzoom.current?.zoomTo(level * shown.actualScale!)}
+                    zoom={shown.scale / shown.actualScale}
+                  />
+                </span>
               )
             }
             size="sm"

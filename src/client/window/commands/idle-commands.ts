@@ -1,5 +1,6 @@
 import type { ChordId } from '../../../shared/window-chords.ts'
 import { appTabsAtom } from '../../common/tabs/app-tabs/app-tabs-atom.ts'
+import { COLUMN_TOGGLE_ATTRIBUTE } from '../../common/tabs/left-column.tsx'
 import type { Store } from '../../common/tabs/app-tabs/walk-tab.ts'
 import { canEditPageOnScreen } from '../../features/browser/page-editor/page-edits.ts'
 import { findTargetForKeyboard } from '../../kit/find/find-target.ts'
@@ -17,6 +18,7 @@ const CAN_RUN: Partial<Record<ChordId, (store: Store) => boolean>> = {
   previousTab: (store) => store.get(appTabsAtom).tabs.length > 1,
   printPage: (store) => printerInSight(store) !== undefined,
   reloadPage: () => pageInSight() !== undefined,
+  toggleInbox: () => !document.querySelector(`[${COLUMN_TOGGLE_ATTRIBUTE}]:disabled`),
 }
 
 export const isIdleCommand = (chord: ChordId | undefined, store: Store): boolean => chord !== undefined && CAN_RUN[chord]?.(store) === false

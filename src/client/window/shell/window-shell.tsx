@@ -65,6 +65,8 @@ const WindowLook = late(async () => (await import('../../features/files/quick-lo
 const WindowPages = late(async () => (await import('../../features/browser/window-pages.tsx')).WindowPages)
 const RecordedScreen = late(async () => (await import('../../features/activity/screen-in-front/recorded-screen.tsx')).RecordedScreen)
 const SignInLanding = late(async () => (await import('../../features/apps/sign-in/sign-in-landing.tsx')).SignInLanding)
+/** Until Files has loaded, so that the button isn't off for a moment. */
+const COLUMN_TO_COME: LeftColumn = { isOpen: false, name: 'sidebar', onToggle() {} }
 const DRAWN: DrawnByWindow = { Tab: TabContent, NewTab: PaneStart }
 
 /** The window's frame around the selected tab, and the services for its screens. */
@@ -98,7 +100,9 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   )
   const columns = useAtomValue(leftColumnsAtom)
   const column: LeftColumn | undefined =
-    current === 'chat' ? { isOpen: inbox.isOpen, name: 'inbox', onToggle: () => inbox.setOpen(!inbox.isOpen) } : columns[tab.id]
+    current === 'chat'
+      ? { isOpen: inbox.isOpen, name: 'inbox', onToggle: () => inbox.setOpen(!inbox.isOpen) }
+      : (columns[tab.id] ?? (current === 'files' ? COLUMN_TO_COME : undefined))
   const askForChatSearch = useSetAtom(chatSearchAskedAtom)
   const search = () => {
     if (current !== 'chat') return toggleCommandMenu()

@@ -1,6 +1,7 @@
 import { endingPrograms } from '../permissions/following/follow-moves.ts'
 import type { Room } from '../room.ts'
 import { broughtCommands } from './brought-commands.ts'
+import { journalGoes } from './changes/journal.ts'
 import { forgetSessions } from './changes/forget-originals.ts'
 import { fetchProgram } from './fetched-programs.ts'
 import { backgroundProcesses } from './procedures.ts'
@@ -15,7 +16,7 @@ import { startBashWorker } from './worker/start-worker.ts'
 let stopNoting = () => {}
 
 export const shellRoom = {
-  needs: [broughtCommands, fetchProgram, noteAgentsInstructions],
+  needs: [broughtCommands, fetchProgram, journalGoes, noteAgentsInstructions],
   gives: [endingPrograms.from(endingWhatLosesFolders)],
   procedures: { workspace: { chats: { backgroundProcesses } } },
   holds: programsLeftRunning,

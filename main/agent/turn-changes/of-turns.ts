@@ -30,7 +30,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { memoryDigest } from '../../memories/memory.ts'
 import { isProjectInTrash } from '../../projects/projects/bring-back.ts'
 import { PROJECTS_FOLDER_NAME } from '../../projects/projects/project.ts'
-import { changesIn, journalOf, placesOf } from '../../shell/changes/journal.ts'
+import { changesIn, journalLength, journalOf, placesOf } from '../../shell/changes/journal.ts'
 import { reportsChanges } from '../../shell/changes/reports.ts'
 import { standingInstructions } from '../../shell/file-system/standing-instructions.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
@@ -38,6 +38,7 @@ import { hasLeftPrograms } from '../../shell/processes/left/left-of-session.ts'
 import { appsToldByTurn, lastToldApps } from '../context/apps.ts'
 import { currentSkills } from '../request/recorded-values.ts'
 import { areInstructionsHeld, markAgentsInstructions, noteWorkOnInstructions, takeInstructionsOf } from './agents-instructions.ts'
+import { followLateChanges, tellLateChanges } from './late-changes.ts'
 import { followPersonsSetup } from './persons-changes.ts'
 import { pairsOf, readSetup, SetupSchema, type Setup } from './setup.ts'
 
@@ -60,7 +61,12 @@ export const setupChangesOfTurns: TurnHook = {
     })
     const setup = readSetup()
     running.set(turnKey(turn), { setup, persons, leave })
-    await Promise.all([setup.then((found) => noteInTurn('setup', turn, [{ found }])), noteWorkOnInstructions(() => true)])
+    const noteFound = async () => {
+      const found = await setup
+      noteInTurn('setup', turn, [{ found }])
+      await tellLateChanges(found)
+    }
+    await Promise.all([noteFound(), noteWorkOnInstructions(() => true)])
   },
   async ends(turn) {
     const begun = running.get(turnKey(turn))
@@ -91,6 +97,8 @@ type Before = Setup & { persons: ReadonlySet<string> }
 /** Saves what the turn changed to its last reply. */
 async function tellChanges(turn: EndedTurn, before: Before | undefined, lines?: readonly object[]): Promise<void> {
   const { chatId, lastStep, sessionId } = turn
+  const journal = journalOf(sessionId)
+  const toldTo = journal === undefined ? 0 : journalLength(journal)
   const now = await readSetup()
   const likely = before ? await withTurnContext(turn, () => recordFound(turn, before, now)) : new Set<string>()
   const changes = await consumeSetupChanges(turn, ({ kind, name, project }) => {
@@ -100,6 +108,8 @@ async function tellChanges(turn: EndedTurn, before: Before | undefined, lines?: 
   })
   const instructions = takeInstructionsOf(turn, lines) ?? (before && (await instructionsChangedIn(turn, before)))
   await noteWorkOnInstructions(() => running.size > 0 || hasLeftPrograms())
+  await tellLateChanges(now)
+  if (journal !== undefined) await followLateChanges(turn, journal, toldTo)
   if ((!changes.length && !instructions) || !lastStep) return
   // Don't record uncertain changes as known: if the person made them, the agent still has to be told.
   const known = changes.filter(({ kind, name }) => kind !== 'memory' || !likely.has(name))

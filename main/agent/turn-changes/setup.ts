@@ -15,7 +15,7 @@ const onDisk = { name: z.string(), identity: z.object({ dev: z.number(), ino: z.
 /** The person's projects, memories and skills, and the instructions for all chats. */
 export const SetupSchema = z.object({
   instructions: z.string().nullable(),
-  projects: z.array(z.object({ ...onDisk, id: z.string(), color: text, emoji: text, icon: text })),
+  projects: z.array(z.object({ ...onDisk, id: z.string(), color: text, emoji: text, icon: text, instructions: text })),
   memories: z.array(z.object({ ...onDisk, text: z.string(), isUnread: z.literal(true).optional() })),
   skills: z.array(z.object(onDisk)),
 })
@@ -28,12 +28,13 @@ export async function readSetup(): Promise<Setup> {
   return {
     instructions: standingInstructions(),
     projects: await Promise.all(
-      projects.map(async ({ color, emoji, icon, id, name }) => ({
+      projects.map(async ({ color, emoji, icon, id, instructions, name }) => ({
         id,
         name,
         ...(color && { color }),
         ...(emoji && { emoji }),
         ...(icon && { icon }),
+        ...(instructions && { instructions }),
         identity: await known(path.join(projectsFolderIn(rootDir), name)),
       })),
     ),

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { joint } from '@tesselwick/shared/joint.ts'
 import { readLinesFrom } from '@tesselwick/workspace/lib/files/whole-lines.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -151,10 +152,14 @@ export function parseChange(line: string): Change | undefined {
   }
 }
 
+/** Called before a journal goes, with the last chance to read what an ended turn's programs have changed. */
+export const journalGoes = joint('journalGoes', async (_journal: string): Promise<void> => {})
+
 /** What was noted goes, while the originals stay. */
-export function forgetJournal(journal: string): Promise<void> {
+export async function forgetJournal(journal: string): Promise<void> {
+  await journalGoes()(journal)
   open.delete(journal)
-  return rm(fileOf(journal), { force: true })
+  await rm(fileOf(journal), { force: true })
 }
 
 /** Also removes the originals, when nobody can need them any more. */

@@ -1,0 +1,257 @@
+import { statSync } from 'node:fs'
+import path from 'node:path'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
+import { readJsonRecord, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { MEMORY_FOLDER_NAME, PROJECT_FILE_NAME, SKILLS_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { z } from 'zod'
+import { captureFor } from '../../base/capture-exception.ts'
+import { readFile } from '../../base/files/own-data.ts'
+import { notedHere } from '../../base/noted-here.ts'
+import type { EndedTurn } from '../../base/turns/turn-hook.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { splitMemoryFile } from '../../memories/memories.ts'
+import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
+import { PROJECTS_FOLDER_NAME } from '../../projects/projects/project.ts'
+import { changesIn, journalLength, openJournals, placesOf, runningJournals, type Change } from '../../shell/changes/journal.ts'
+import { reportsChanges } from '../../shell/changes/reports.ts'
+import { followPersonsSetup } from './persons-changes.ts'
+import { readSetup, type Setup } from './setup.ts'
+
+// The programs that a turn leaves running can go on to change memories, skills and projects' instructions, which all chats are told of. That
+// is added to the turn's reply before any chat begins its next turn. What a program changes is in the journal of the turn that started it, so
+// the person's own changes are never taken for an agent's.
+
+const capture = captureFor('late-setup')
+
+/** How far a turn's journal has been told: up to byte `end`, at the time `at`. `part`: the card for what came later. */
+const LeftSchema = z.object({
+  chatId: z.string(),
+  sessionId: StoreId.SessionSchema,
+  reply: StoreId.MessageSchema,
+  end: z.number(),
+  at: z.number(),
+  part: StoreId.PartSchema.optional(),
+  /** The files that a program hasn't closed yet, with their inodes. What it writes there isn't noted again. */
+  open: z.array(z.object({ file: z.string(), ino: z.number() })),
+})
+type Left = z.infer<typeof LeftSchema>
+/** By the journal's name. */
+const leftFile = () => notedHere('setup-left.json')
+
+/** The setup when it was last told. */
+let known: Setup | undefined
+/** What the person has changed in the app since then. */
+const persons = new Set<string>()
+let isFollowing = false
+
+function setupIsTold(setup: Setup): void {
+  known = setup
+  persons.clear()
+  if (!isFollowing) followPersonsSetup((place) => persons.add(place))
+  isFollowing = true
+}
+
+/** Call when a turn has told its changes, up to byte `end` of its journal. Its programs may go on. */
+export async function followLateChanges({ chatId, lastStep, sessionId }: EndedTurn, journal: string, end: number): Promise<void> {
+  if (!lastStep) return
+  const at = Date.now()
+  const open = stillOpen([], (await changesIn(journal)).changes)
+  await updateJsonRecord(leftFile(), () => ({ [journal]: { chatId, sessionId, reply: lastStep, end, at, open } satisfies Left }))
+}
+
+/** The files of the setup that are still open after these changes. */
+function stillOpen(before: Left['open'], changes: readonly Change[]): Left['open'] {
+  const stepsTo = stepsBelowRoot()
+  const open = new Set(before.map(({ file }) => file))
+  for (const change of changes) {
+    if ('left' in change) open.delete(change.left)
+    else if ('removed' in change) open.delete(change.removed)
+    else if ('moved' in change) {
+      if (open.delete(change.moved)) open.add(change.to)
+    } else for (const file of placesOf(change)) if (stepsTo(file)) open.add(file)
+  }
+  return Array.from(open).flatMap((file) => {
+    const stats = statSync(file, { throwIfNoEntry: false })
+    return stats?.isFile() ? { file, ino: stats.ino } : []
+  })
+}
+
+type Steps = [folder: string, name: string, ...others: string[]]
+
+/** Returns a function for the steps below the workspace's folder that lead to something that chats are told of, or into it. */
+function stepsBelowRoot(): (file: string) => Steps | undefined {
+  const { rootDir } = getWorkspaceConfig()
+  // Journals have real paths.
+  const root = canonicalizeThroughMissing(rootDir) ?? rootDir
+  return (file) => {
+    const [folder, name, ...others] = hostPathWithin(root, file)?.split('/').slice(1) ?? []
+    if (name === undefined || ![MEMORY_FOLDER_NAME, SKILLS_FOLDER_NAME, PROJECTS_FOLDER_NAME].includes(folder)) return undefined
+    return folder === PROJECTS_FOLDER_NAME && others.length && others[0] !== PROJECT_FILE_NAME ? undefined : [folder, name, ...others]
+  }
+}
+
+/** Tells what has come since. Whatever `setup` shows was in the journals before it was read. */
+export const tellLateChanges = (setup: Setup): Promise<void> =>
+  inTurn('late setup', async () => {
+    for (const [journal, left] of await readLeft()) {
+      if (journalLength(journal) > 0 || openJournals().includes(journal)) await tell(journal, left)
+      else await forget(journal)
+    }
+    setupIsTold(setup)
+  }).catch(capture)
+
+/** Call before a journal is removed. */
+export const tellLastChanges = (journal: string): Promise<void> =>
+  inTurn('late setup', async () => {
+    const left = (await readLeft()).get(journal)
+    if (!left) return
+    await tell(journal, left)
+    await forget(journal)
+  }).catch(capture)
+
+async function readLeft(): Promise<Map<string, Left>> {
+  const read = await readJsonRecord(leftFile())
+  const noted = read.kind === 'read' ? Object.entries(read.record) : []
+  return new Map(
+    noted.flatMap(([journal, value]) => {
+      const { data } = LeftSchema.safeParse(value)
+      return data ? [[journal, data] as const] : []
+    }),
+  )
+}
+const forget = (journal: string) => updateJsonRecord(leftFile(), () => ({ [journal]: undefined }))
+
+async function tell(journal: string, left: Left): Promise<void> {
+  const isReported = await reportsChanges()
+  const written = left.open.flatMap(({ file, ino }) => {
+    const stats = statSync(file, { throwIfNoEntry: false })
+    return stats?.ino === ino && stats.ctimeMs > left.at ? file : []
+  })
+  // Where nothing is reported, what a running turn does would count as another one's.
+  if (isReported ? journalLength(journal) <= left.end && !written.length : runningJournals().length > 0) return
+  const at = Date.now()
+  const { changes, end } = await changesIn(journal, left.end)
+  const now = await readSetup()
+  const found = isReported ? await changedIn(changes, { ...left, written }, now) : changedSince(known, now)
+  const part = found.length ? await addToCard(left, found) : left.part
+  if (!isReported) setupIsTold(now)
+  const open = stillOpen(left.open, changes)
+  await updateJsonRecord(leftFile(), () => ({ [journal]: { ...left, end, at, open, ...(part && { part }) } satisfies Left }))
+}
+
+/** Where nobody reports what programs change, whatever the person hasn't changed in the app counts as the program's. */
+function changedSince(before: Setup | undefined, now: Setup): SetupChange[] {
+  if (!before) return []
+  const isPersons = (...steps: string[]) => persons.has(steps.join('/'))
+  const names = (things: (setup: Setup) => readonly { name: string }[]) =>
+    Array.from(new Set([before, now].flatMap((setup) => things(setup).map(({ name }) => name))))
+  return [
+    ...names(({ memories }) => memories).flatMap((name) =>
+      isPersons(MEMORY_FOLDER_NAME, `${name}.md`) ? [] : memoryChange(name, textOf(before, name), now),
+    ),
+    ...names(({ skills }) => skills).flatMap((name) => {
+      const [was, is] = [before, now].map(({ skills }) => skills.some((skill) => skill.name === name))
+      return was === is || isPersons(SKILLS_FOLDER_NAME, name) ? [] : [{ kind: 'skill' as const, name, change: changeOf(was, is) }]
+    }),
+    ...now.projects.flatMap(({ name }) => (isPersons(PROJECTS_FOLDER_NAME, name) ? [] : projectChange(name, now, false))),
+  ]
+}
+
+const changeOf = (was: boolean, is: boolean): SetupChange['change'] => (was ? (is ? 'changed' : 'removed') : 'added')
+const textOf = ({ memories }: Setup, name: string) => memories.find((memory) => memory.name === name)?.text ?? null
+
+async function changedIn(changes: readonly Change[], { at, written }: Left & { written: string[] }, now: Setup): Promise<SetupChange[]> {
+  const stepsTo = stepsBelowRoot()
+  /** Each thing with its own path, and the first change to it that was noted. */
+  const things = new Map<string, { steps: readonly [string, string]; at: string; first?: Change }>()
+  const note = (file: string, first?: Change) => {
+    const [folder, name, ...others] = stepsTo(file) ?? []
+    if (folder === undefined || name === undefined) return
+    const place = path.join(file, ...others.map(() => '..'))
+    things.getOrInsert(`${folder}/${name}`, { steps: [folder, name], at: place, ...(first && { first }) })
+  }
+  for (const change of changes) {
+    for (const file of placesOf(change)) note(file, change)
+    if ('left' in change && change.written > at) note(change.left)
+  }
+  for (const file of written) note(file)
+  const found = await Promise.all(
+    Array.from(things.values(), async ({ at: place, first, steps: [folder, name] }) => {
+      const isNew = first !== undefined && (('made' in first && first.made === place) || ('moved' in first && first.to === place))
+      if (folder === PROJECTS_FOLDER_NAME) return projectChange(name, now, isNew)
+      if (folder === MEMORY_FOLDER_NAME) {
+        if (!name.endsWith('.md')) return []
+        const memory = path.basename(name, '.md').normalize('NFC')
+        return memoryChange(memory, isNew ? null : await textBefore(first, memory), now)
+      }
+      const is = now.skills.some((skill) => skill.name === name)
+      return isNew && !is ? [] : [{ kind: 'skill' as const, name, change: changeOf(!isNew, is) }]
+    }),
+  )
+  return found.flat()
+}
+
+/** What a memory held before the change. Undefined if nobody knows. */
+async function textBefore(change: Change | undefined, name: string): Promise<string | null | undefined> {
+  const copy = change && 'original' in change ? change.original.copy : undefined
+  const written = copy === undefined ? undefined : await readFile(copy, 'utf8').catch(() => undefined)
+  if (written !== undefined) return splitMemoryFile(written).text || null
+  return known && textOf(known, name)
+}
+
+function memoryChange(name: string, before: string | null | undefined, now: Setup): SetupChange[] {
+  if (now.memories.some((memory) => memory.name === name && memory.isUnread)) return []
+  const after = textOf(now, name)
+  if (before === after) return []
+  // Without the earlier text, there is nothing to go back to.
+  return [
+    { kind: 'memory', name, change: changeOf(before !== null, after !== null), ...(before !== undefined && { memory: { before, after } }) },
+  ]
+}
+
+function projectChange(name: string, now: Setup, isNew: boolean): SetupChange[] {
+  const project = now.projects.find((each) => each.name === name)
+  const before = known?.projects.find((each) => each.id === project?.id)
+  if (!project || (before && before.instructions === project.instructions)) return []
+  const { color, emoji, icon, id } = project
+  const after = { name, ...(color && { color }), ...(emoji && { emoji }), ...(icon && { icon }) }
+  return [{ kind: 'project', name, change: changeOf(!isNew, true), project: { id, after, ...(!isNew && { before: after }) } }]
+}
+
+/** Adds changes to the reply of the turn whose programs made them. The agent isn't known to know of them, so its chat is told as well. */
+async function addToCard({ chatId: noted, part, reply, sessionId }: Left, found: readonly SetupChange[]): Promise<Left['part']> {
+  const chatId = resolveChat(noted)
+  if (!chatId) return part
+  let isAdded = false
+  if (part !== undefined)
+    unwrap(
+      await ChatWrites.updatePart({ chatId, messageId: reply, partId: part, sessionId }, (card) => {
+        if (card.type !== 'data-setupChanges' || card.data.undone || card.data.memoryUndone) return card
+        isAdded = true
+        return { ...card, data: { ...card.data, changes: joined(card.data.changes, found) } }
+      }),
+    )
+  if (isAdded) return part
+  const metadata = { createdAt: new Date(), id: newPartIn(chatId), messageId: reply, sessionId }
+  unwrap(await ChatWrites.savePart({ type: 'data-setupChanges', data: { changes: [...found] }, metadata }, chatId))
+  return metadata.id
+}
+
+/** One change for each thing, from before the first to after the last. */
+function joined(earlier: readonly SetupChange[], later: readonly SetupChange[]): SetupChange[] {
+  const isSame = (one: SetupChange, other: SetupChange) => one.kind === other.kind && one.name === other.name
+  const goneOn = earlier.map((each) => {
+    const next = later.find((other) => isSame(each, other))
+    if (!next) return each
+    const memory = each.memory && next.memory && { before: each.memory.before, after: next.memory.after }
+    return { ...next, change: changeOf(each.change !== 'added', next.change !== 'removed'), ...(memory && { memory }) }
+  })
+  return [...goneOn, ...later.filter((each) => !earlier.some((other) => isSame(each, other)))]
+}

@@ -394,6 +394,29 @@ test('a page that the agent left to the person is closed to it until they are do
   expect((await read()).result).toEqual({ result: { value: 'SECRET' } })
 })
 
+test('while the person is at a password field, no agent reads or acts there, unless the page is from this computer', async () => {
+  const { bridge, connect } = await start()
+  const { ask, openTab } = await connect(await bridge.newChat())
+  for (const [address, isTheirs] of [
+    ['https://bank.test/', true],
+    ['http://192.0.2.1/', true],
+    ['http://localhost:3000/', false],
+    ['http://app.localhost/', false],
+    ['http://[::1]:3000/', false],
+  ] as const) {
+    const { guest, sessionId } = await openTab(address)
+    vi.spyOn(guest, 'isAtPassword').mockResolvedValue(true)
+    const refused = [
+      await ask('Runtime.evaluate', { expression: 'document.title' }, sessionId),
+      await ask('Page.addScriptToEvaluateOnNewDocument', { source: 'listen()' }, sessionId),
+      await ask('Network.getRequestPostData', { requestId: '1' }, sessionId),
+    ].map(({ error }) => error?.message.includes('The user is at a password field') === true)
+    expect([address, ...refused]).toEqual([address, isTheirs, isTheirs, isTheirs])
+    // A button that an agent has pressed must come up again.
+    expect((await ask('Input.dispatchMouseEvent', { type: 'mouseReleased', x: 1, y: 1 }, sessionId)).error).toBeUndefined()
+  }
+})
+
 test('a tab is known to have had an agent’s script from before it runs, and with it every tab that the script can reach', async () => {
   const { bridge, connect } = await start()
   const of = await bridge.newChat()

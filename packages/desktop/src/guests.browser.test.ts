@@ -926,6 +926,38 @@ test.each(FIELDS)('an agent that fills in another field leaves the person’s ca
   expect(await guest.holdsOffAgent()).toBe(true)
 })
 
+const PASSWORD = `<input type="password" ${ON_TOP}>`
+test.each([
+  ['the page', PASSWORD],
+  ['a frame', `<iframe ${ON_TOP} srcdoc='<body style="margin:0">${PASSWORD}'></iframe>`],
+  ['a component', `<div><template shadowrootmode="open">${PASSWORD}</template></div>`],
+])(
+  'whoever is at a password field in %s is known to be there, even once its text is shown, but an agent that fills it in is not',
+  async (_, field) => {
+    entries = `${field}<button style="position:absolute;top:100px">Sign in</button><script>
+    const password = () => {
+      const at = document.body.firstElementChild
+      return (at.shadowRoot ?? at.contentDocument ?? document).querySelector('input')
+    }
+  </script>`
+    const { window, guest } = await openGuest(`${site.address}/entries`)
+    const agent = await guest.openSession()
+    await pressUntil(window, { x: 15, y: 110 }, () => valueOf(guest, `document.activeElement.localName === 'button'`))
+    // The agent's program asks this before each action.
+    await guest.holdsOffAgent()
+    await agent.send('Runtime.evaluate', { expression: 'password().focus()' })
+    await agent.send('Input.insertText', { text: 'given' })
+    expect([await valueOf(guest, 'password().value'), await guest.isAtPassword()]).toEqual(['given', false])
+
+    await press(window, { x: 15, y: 15 })
+    await vi.waitFor(async () => expect(await guest.isAtPassword()).toBe(true))
+    await valueOf(guest, `password().type = 'text'`)
+    expect(await guest.isAtPassword()).toBe(true)
+    await window.run('own.focus()')
+    await vi.waitFor(async () => expect(await guest.isAtPassword()).toBe(false))
+  },
+)
+
 test('who clicks again into the field that has the focus writes on there after an agent has filled in another', async () => {
   entries = `<input id="street" ${ON_TOP}><input id="city">`
   const { window, guest } = await openGuest(`${site.address}/entries`)

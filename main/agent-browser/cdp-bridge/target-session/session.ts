@@ -11,6 +11,7 @@ import { alertNews } from '../../follow-up/page-news.ts'
 import { CdpRefusal, answerCdpRequest, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
 import type { BridgedBrowser, BridgedTabs } from '../services.ts'
 import { checkNavigation, navigationTargetOf } from './addresses.ts'
+import { isAtPassword } from './at-password.ts'
 import { checkCookieParams } from './cookie-params.ts'
 import { withFiles } from './file-params.ts'
 import { createFrames } from './frames.ts'
@@ -44,6 +45,8 @@ const TAB_IS_CLOSED =
   'This tab is showing a file outside the folders you can read, so it cannot be read or used from here. Open one of your own pages, or ask the user.'
 const TAB_IS_LEFT_TO_PERSON =
   'You left this page to the user, so it is theirs until they answer the card. Their answer wakes you. Work in another tab until then.'
+const PERSON_IS_AT_PASSWORD =
+  'The user is at a password field of this page, so it is theirs until they leave the field. Work in a tab of your own (`agent-browser tab new <address>`), or try again later.'
 const SCRIPT_REACHES_PERSON =
   'From this tab, a script can reach a page that you left to the user. Run it once they have answered the card, or in another tab.'
 const FRAME_IS_CLOSED = 'This frame is showing a file outside the folders you can read, so it cannot be read or used from here.'
@@ -194,8 +197,12 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if (frame !== undefined && !frames.isAnnounced(frame)) throw new CdpRefusal(`No session ${frame}`)
     const asked = method === 'Target.setAutoAttach' ? frameAutoAttach(given['autoAttach'] === true) : given
     const address = navigationTargetOf(method, asked)
-    if (!passesPersonsPage(method, asked) && (await personsPages.isInUse(targetId)))
-      throw new CdpRefusal(address === undefined ? TAB_IS_LEFT_TO_PERSON : PAGE_IS_FILLED_IN)
+    if (!passesPersonsPage(method, asked)) {
+      const theirs = (await personsPages.isInUse(targetId))
+        ? TAB_IS_LEFT_TO_PERSON
+        : (await isAtPassword(targetId)) && PERSON_IS_AT_PASSWORD
+      if (theirs) throw new CdpRefusal(address === undefined ? theirs : PAGE_IS_FILLED_IN)
+    }
     if (isOwnScript(method, asked)) await Promise.all(personsPages.leftFrom(targetId).map(personsPages.isInUse))
     if (address !== undefined) await checkNavigation(address, files)
     await putScriptsBack()

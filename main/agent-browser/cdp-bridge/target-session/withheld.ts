@@ -1,4 +1,5 @@
 import { isPageWork } from '../../../guests/commands/page-work.ts'
+import { ENDS } from '../../../guests/commands/person-first.ts'
 import type { CdpParams } from '../cdp-messages.ts'
 
 /** Events that say that a page comes or goes, but nothing about its content. */
@@ -15,7 +16,7 @@ export const passesClosedFileGate = (method: string, params: CdpParams): boolean
 
 /** Such commands reach a page that was left to the person too, unless they would change what it shows or load. */
 export const passesPersonsPage = (method: string, params: CdpParams): boolean =>
-  passesClosedFileGate(method, params) && method !== 'Page.navigate' && method !== 'Fetch.enable'
+  ENDS.has(params['type']) || (passesClosedFileGate(method, params) && method !== 'Page.navigate' && method !== 'Fetch.enable')
 
 type Addressed = Partial<Record<'frame' | 'request' | 'response', { url?: unknown }>> & { url?: unknown }
 

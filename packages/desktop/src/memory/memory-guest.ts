@@ -182,6 +182,7 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
     unsentText: async () => '',
     holdsOffAgent: async () => false,
     isInTheirText: async () => false,
+    isAtPassword: async () => false,
     mayLeave: async () => true,
     mayClose: async () => true,
     close: async () => end(),

@@ -16,6 +16,8 @@ type GuestWatch = {
   holdsOffAgent(): boolean
   /** Whether the focused field holds text, and the person was the last to write there. */
   isInTheirText(): boolean
+  /** Whether the person's caret is in a password field. */
+  isAtPassword(): boolean
   /** Whether a service worker answers requests for this site's pages. Nobody can hold those up. */
   hasWorker(): boolean
   /** Call after the app has filled in again what the person entered before. */
@@ -61,6 +63,10 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
     isInTheirText() {
       const at = keys.focused()
       return at !== null && (isTop || document.hasFocus()) && theirs.has(at) && textIn(at).trim() !== ''
+    },
+    isAtPassword() {
+      const at = keys.caret()
+      return at instanceof HTMLInputElement && (isTop || document.hasFocus()) && (at.type === 'password' || secret.has(at))
     },
     hasWorker: () => Boolean(navigator.serviceWorker?.controller),
     noteRestored: (field) => noteEntry(field, 'typed'),

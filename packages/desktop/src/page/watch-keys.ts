@@ -28,6 +28,8 @@ export type GuestKeys = {
   lendCaret(): number
   /** The focused element, also within web components. */
   focused(): Element | null
+  /** The element with the person's caret, also if an agent has moved the focus since. */
+  caret(): Element | null
 }
 
 /** The page gets `unusedChords` first. */
@@ -121,6 +123,7 @@ export function watchKeys(
       while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement
       return at
     },
+    caret: () => (isLent ? (caretIn ?? null) : keys.focused()),
   }
   Object.assign(globalThis, { tesselwickKeys: keys })
 

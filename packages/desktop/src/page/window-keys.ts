@@ -8,6 +8,8 @@ export type WindowKeys = {
   /** Whether a chord has to wait, because letters pressed before it are still kept. */
   waits(event: KeyboardEvent): boolean
   isHolding(): boolean
+  /** Whether the person is in the guest, also while an agent has the keyboard for a moment. */
+  isIn(id: string): boolean
   /** Keeps the person's keys until `take` finds none. Tells which are kept already, and in which guest the person is, if any. */
   hold(): { guest?: string | undefined; kept?: HeldKey[] }
   /**
@@ -161,6 +163,7 @@ function createWindowKeys(): WindowKeys {
     // Kept letters that were handed over may still be on their way back.
     waits: (event) =>
       isHolding() && !isSentByApp(event) && (state === 'released' || kept.some(({ isDown, key }) => isDown && !isModifier(key))),
+    isIn: (id) => guestIn(theirs) === id,
     hold() {
       enter('held')
       return { guest: guestIn(theirs), kept }

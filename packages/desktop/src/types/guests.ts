@@ -97,6 +97,8 @@ export type Guest = {
   holdsOffAgent(): Promise<boolean>
   /** Whether the page's focused field holds text, and the person was the last to write there. */
   isInTheirText(): Promise<boolean>
+  /** Whether the person's caret is in a password field of the page, also while they are in another program. */
+  isAtPassword(): Promise<boolean>
   /** Whether the person may put something else in the page's place. If that loses what they entered, asks them first. */
   mayLeave(): Promise<boolean>
   /**

@@ -20,7 +20,7 @@ import { openSession } from './guest-session.ts'
 import { trackGuest } from './guest-state.ts'
 import { createSurface } from './guest-surface.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
-import { addGuest, isAgents, noteChord, personComes, takeBack, takeKey } from './keyboard.ts'
+import { addGuest, isAgents, isPersonIn, noteChord, personComes, takeBack, takeKey } from './keyboard.ts'
 import { createLeaving } from './leaving.ts'
 import { makeWay } from './make-way.ts'
 
@@ -340,6 +340,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files, 
       unsentText: leaving.unsentText,
       holdsOffAgent: leaving.holdsOffAgent,
       isInTheirText: leaving.isInTheirText,
+      isAtPassword: async () => (await isPersonIn(one, window)) && leaving.isAtPassword(),
       mayLeave: leaving.mayLeave,
       mayClose: () => leaving.mayClose(() => news.publish('closes', undefined)),
       async close() {

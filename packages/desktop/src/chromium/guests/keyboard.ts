@@ -96,6 +96,9 @@ export function addGuest(one: HeldGuest, window: OwnWindow): () => void {
 /** Whether an agent acts in the page while the person is elsewhere. */
 export const isAgents = (one: HeldGuest, window: OwnWindow): boolean => keyboardOf(window).agents.get(one)?.to === 'agent'
 
+/** Whether the window would give the person's next key to the guest. */
+export const isPersonIn = async (one: HeldGuest, window: OwnWindow): Promise<boolean> => (await inWindow(window, 'isIn', one.id)) === true
+
 /** Takes a key of the person's that a guest has kept. */
 export function takeKey(one: HeldGuest, window: OwnWindow, { isCaretNeeded, key }: { isCaretNeeded: boolean; key: HeldKey }) {
   window.noteTyping()

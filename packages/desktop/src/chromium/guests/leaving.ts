@@ -12,7 +12,7 @@ const QUESTION: GuestDialog = { kind: 'beforeunload', message: '', text: '' }
 const SEND_AGAIN: GuestDialog = { kind: 'sendAgain', message: '', text: '' }
 
 /** What each frame is asked. */
-type Asked = 'hasWorker' | 'holdsOffAgent' | 'isInTheirText' | 'unsavedSince' | 'unsentText' | 'wantsToStay'
+type Asked = 'hasWorker' | 'holdsOffAgent' | 'isAtPassword' | 'isInTheirText' | 'unsavedSince' | 'unsentText' | 'wantsToStay'
 
 type Page = { state: () => GuestState; change: (part: Partial<GuestState>) => void }
 
@@ -171,6 +171,8 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     },
     holdsOffAgent: () => ofPerson('holdsOffAgent'),
     isInTheirText: () => ofPerson('isInTheirText'),
+    // A page to which an agent has led may put the caret there by itself.
+    isAtPassword: async () => (done.isUsed || !isAgents) && !state().isCrashed && (await isSo('isAtPassword')),
     /** Whether the form that led to a page may be sent once more, because the page is loaded again. Only the person may decide that. */
     maySendAgain: async () => !isAgents && (await ask({ dialog: SEND_AGAIN, isOnWay: true })),
     /** Whether the person may put something else in the page's place. Asks them if that would lose what they entered. */

@@ -1,0 +1,23 @@
+import { isIP } from 'node:net'
+import os from 'node:os'
+import type { BrowserTargetId } from '../../../../src/shared/browser/targets.ts'
+import { isOtherComputer } from '../../../files/sites/public-addresses.ts'
+import { guests } from '../../../guests/registry.ts'
+
+/** Whether a page comes from this computer. An agent that tries out a page of its own has to get at all of it. */
+function isFromThisComputer(address: string): boolean {
+  // A page that a site wrote itself has that site's origin.
+  const host = URL.parse(URL.parse(address)?.origin ?? '')?.hostname.replace(/^\[|\]$/g, '')
+  if (!host || /(?:^|\.)localhost$/.test(host)) return true
+  const isOwn = () => Object.values(os.networkInterfaces()).some((all) => all?.some((one) => one.address === host))
+  return isIP(host) !== 0 && (!isOtherComputer(host) || isOwn())
+}
+
+/** Whether the person is about to enter a password in the page, or has just done so. */
+export async function isAtPassword(targetId: BrowserTargetId): Promise<boolean> {
+  const page = guests.contentsOf(targetId)
+  const { address, dialog } = page?.state() ?? {}
+  // Until its dialog is answered, a page accepts no scripts.
+  if (!page || dialog || address === undefined || isFromThisComputer(address)) return false
+  return page.isAtPassword()
+}

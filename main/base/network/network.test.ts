@@ -201,7 +201,8 @@ test('a sign-in to the proxy counts for the app and for programs, which never ge
   const isSignedIn = (request: http.IncomingMessage) => request.headers['proxy-authorization'] === login
   const proxy = http.createServer((request, answer) =>
     isSignedIn(request)
-      ? answer.end(`plain ${request.url}`)
+      ? // As the standard asks, a proxy answers TRACE with the request that it got.
+        answer.end(request.method === 'TRACE' ? JSON.stringify(request.headers) : `plain ${request.url}`)
       : answer.writeHead(407, { 'proxy-authenticate': 'Basic realm="Firm"' }).end('who?'),
   )
   proxy.on('connect', (request, socket) => {
@@ -227,6 +228,7 @@ test('a sign-in to the proxy counts for the app and for programs, which never ge
       before,
       after: await ask(),
       known: JSON.stringify(networkVariables()).includes('pa'),
+      traced: await curl(networkVariables(), '-X', 'TRACE', '-w', '%{http_code}', sites[1]),
       strangers: await Promise.all([stranger.href, stranger.origin].flatMap((http_proxy) => sites.map((site) => curl({ http_proxy, https_proxy: http_proxy }, '-o', '/dev/null', '-w', '%{http_code} %{http_connect}', site)))),
     }))`
   const answer = await inNetwork(lines, { http_proxy: origin, https_proxy: origin, SSL_CERT_FILE: at('ca.pem') })
@@ -235,6 +237,7 @@ test('a sign-in to the proxy counts for the app and for programs, which never ge
     before: [...Array(2).fill(expect.stringMatching(/cancelled|407/)), expect.stringContaining('407'), 'who?'],
     after: ['models', plain, 'models', plain],
     known: false,
+    traced: '405',
     strangers: ['000 407', '407 000', '000 407', '407 000'],
   })
 })

@@ -18,6 +18,8 @@ export async function startProxyRelay(proxyOf: ProxyOf): Promise<string> {
   const isAllowed = ({ headers }: IncomingMessage) => timingSafeEqual(digest(headers['proxy-authorization'] ?? ''), expected)
   const server = http.createServer((request, response) => {
     if (!isAllowed(request)) return void response.writeHead(407, ASKS).end()
+    // A proxy may answer this with all that it was sent, also the login.
+    if (request.method === 'TRACE') return void response.writeHead(405).end()
     passOn(request, response, proxyOf('http'))
   })
   server.on('connect', (request: IncomingMessage, socket: Duplex, head: Buffer) => {

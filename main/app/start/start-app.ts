@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { startDesktop, type DesktopOptions } from '@tesselwick/desktop/index.ts'
+import { isWithoutSandbox } from '@tesselwick/desktop/chromium/launch.ts'
 import { diskFull, isFull } from '@tesselwick/desktop/disk-full.ts'
 import { claimLaunch } from '@tesselwick/desktop/launches/claim-launch.ts'
 import { createSystem } from '@tesselwick/desktop/system/create-system.ts'
@@ -83,6 +84,8 @@ export async function startApp(given: string[]): Promise<void> {
   const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
   if (headless)
     say('There is no display, so Tesselwick runs with hidden windows; to see them, start it in a desktop session or set DISPLAY.')
+  if (isWithoutSandbox())
+    say('You are root, so web pages run without the browser’s sandbox. Use your own account to be safe from hostile ones.')
   const { overrides, problems } = readLaunchOverrides(getUserDataDir())
   for (const problem of problems) logger.warn(problem)
   const browserStarted = Promise.withResolvers<void>()

@@ -203,7 +203,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
         : (await isAtPassword(targetId)) && PERSON_IS_AT_PASSWORD
       if (theirs) throw new CdpRefusal(address === undefined ? theirs : PAGE_IS_FILLED_IN)
     }
-    if (isOwnScript(method, asked)) await Promise.all(personsPages.leftFrom(targetId).map(personsPages.isInUse))
+    if (isOwnScript(method, asked)) await Promise.all(personsPages.leftFrom(targetId).map((left) => personsPages.isInUse(left)))
     if (address !== undefined) await checkNavigation(address, files)
     await putScriptsBack()
     const typing = typingChecked(method, asked)

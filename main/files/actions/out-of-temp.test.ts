@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { call } from '@orpc/server'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ProcedureContext } from '../../base/procedures.ts'
@@ -17,7 +18,7 @@ import { createFileActionProcedures } from './procedures.ts'
 
 // An agent's programs may do in `/tmp` what they like. What the person's own git finds must start none of them.
 
-/** Chats have their own temporary folder unless the computer's holds their home, too. */
+/** With a home outside `/tmp`, as people have it: what is in there counts differently. */
 async function open() {
   const outside = mkdtempSync(path.resolve('node_modules/home-'))
   onTestFinished(() => rmSync(outside, { recursive: true, force: true }))
@@ -116,4 +117,23 @@ test.runIf(process.platform === 'linux').each([
   await vi.waitFor(() => expect(disk.read(path.join(harbour, '.git/config'))).not.toContain('started'), 5000)
   expect(isStartedIn(harbour)).toBe(false)
   expect(isStartedIn(other)).toBe(given.length > 0)
+})
+
+test.runIf(process.platform === 'linux').each([
+  ['in the chat’s own /tmp', []],
+  ['in the computer’s', ['/tmp']],
+])('nor does one that the person names only after it was made, %s', async (_name, given) => {
+  const { code, disk, isStartedIn, runProgram } = await open()
+  disk.set(chat({ grants: [code, ...given].map((folder) => grant(folder)) }))
+  const harbour = mkdtempSync('/tmp/harbour-')
+  onTestFinished(() => rmSync(harbour, { force: true, recursive: true }))
+  rmSync(harbour, { recursive: true })
+  await runProgram(`git init -q ${harbour}; plant ${harbour}/.git/config`)
+  // Until nobody looks any more.
+  await sleep(5000)
+  await keepNamedInTemp(CHAT, [harbour])
+  await runProgram('')
+  showNamedInTemp(CHAT)
+  await sleep(2500)
+  expect(isStartedIn(harbour)).toBe(false)
 })

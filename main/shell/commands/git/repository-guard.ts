@@ -168,11 +168,14 @@ function reachFrom(chatId: ChatId | undefined, layout: Layout, since: number): {
 
 /** The folders that the chat's programs may change, without those in which nobody else uses git. */
 function changeableFolders(layout: Layout): string[] {
-  const { ownTemp, rules, tools } = layout
-  const left = new Set([...(ownTemp === undefined ? chosenTempFolders().folders : [ownTemp]), ...Object.values(tools ?? {})])
+  const { rules, tools } = layout
+  const left = new Set([...tempFoldersOf(layout), ...Object.values(tools ?? {})])
   const open = rules.rules.flatMap(({ file, level, path: folder }) => (level === 'allow' && !file && !left.has(folder) ? folder : []))
   return [...new Set([...open, ...namedBeforeMade(layout)].map((folder) => canonicalizeThroughMissing(folder) ?? folder))]
 }
+
+const tempFoldersOf = ({ ownTemp }: Layout) => (ownTemp === undefined ? chosenTempFolders().folders : [ownTemp])
+const isInTemp = (layout: Layout, place: string) => tempFoldersOf(layout).some((folder) => isAtOrIn(folder, place))
 
 type How = {
   counts: (top: string) => boolean
@@ -201,7 +204,9 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
   )
   const [one] = able
   if (!one) return []
-  const isHeld = able.every(isHeldBy)
+  // What is in a temporary folder can have been made or changed before the person named it, while nobody looked.
+  const isUnwatched = able.some(({ layout }) => isInTemp(layout, top))
+  const isHeld = able.every(isHeldBy) && !(isUnwatched && before === undefined)
   if (isAsBefore && before.isHeld === isHeld) return []
   const first = Math.min(...able.map((reach) => reach.since))
   try {
@@ -212,13 +217,14 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
     const isRepository = repositoryAt(top) !== undefined
     // Its files can be older than the one that has made it a repository.
     const isCompleted = isRepository && before !== undefined && !before.isRepository && before.at >= first
-    const isMoved = isCompleted || isNewSince(top, first)
+    const isMoved = isCompleted || isUnwatched || isNewSince(top, first)
     const isNew = isMoved || (lookAt(path.join(top, '.git'))?.birthtimeMs ?? 0) >= first - CLOCK_MS
     const changedAt = ({ file }: Starter) => lookAt(file)?.ctimeMs ?? Infinity
     // What was there when the programs began is known since then. Anything else is new, although it can be older if it was moved there.
     const isKnown = before !== undefined && before.at >= first && (isHeld || !before.isHeld)
     const found = starters.filter((each) => !before?.known.has(each.id) && (isMoved || isKnown || changedAt(each) >= first - CLOCK_MS))
-    const isAgents = !isNew || ofAgents.has(top) || counts(top)
+    const isOnlyChats = able.some(({ layout: { ownTemp } }) => ownTemp !== undefined && isAtOrIn(ownTemp, top))
+    const isAgents = !isNew || isOnlyChats || ofAgents.has(top) || counts(top)
     const cut = found.filter((each) => isAgents || changedAt(each) >= since - CLOCK_MS || runsForStatus(each))
     const remember = (isPending: boolean) => {
       const known = starters.filter((each) => !found.includes(each))

@@ -26,7 +26,7 @@ test.each([
   'commands and hooks run where the home folder holds no pipes, and reach none of others: %s',
   { tags: 'as-root' },
   async (_name, isSession) => {
-    // Chats have their own temporary folder unless the computer's holds their home, too.
+    // Chats see their own folder in place of `/tmp`, so the home lies outside it, as people have it.
     const outside = mkdtempSync(path.resolve('node_modules/home-'))
     onTestFinished(() => rmSync(outside, { recursive: true, force: true }))
     vi.stubEnv('TMPDIR', outside)

@@ -178,6 +178,26 @@ test('clicking between two blocks puts the caret into the closer one', async () 
   expect(await page.end()).toContain('One!</p>')
 })
 
+test.each([
+  { where: 'right of a line', x: 640, y: 30, style: 'p { max-width: 300px }', gives: 'One two!' },
+  { where: 'right of a line of a narrow page', x: 640, y: 30, style: 'body { max-width: 300px }', gives: 'One two!' },
+  { where: 'right of a line in a narrow column', x: 640, y: 30, style: 'main { max-width: 300px; margin: auto }', gives: 'One two!' },
+  { where: 'right of the first of two lines', x: 640, y: 30, style: 'p { width: 60px }', gives: 'One! two' },
+  { where: 'far below the last paragraph', x: 20, y: 400, style: '', gives: 'Last!' },
+  { where: 'far below the last paragraph of a tall part', x: 20, y: 400, style: 'main { height: 450px }', gives: 'Last!' },
+  { where: 'below a part with room at its end', x: 20, y: 400, style: 'main { padding-bottom: 150px }', gives: 'Last!' },
+])('a click $where puts the caret at its end', async ({ gives, style, x, y }) => {
+  const page = await openForEditing(
+    'margin.html',
+    `<style>body { font: 20px/20px monospace } p { margin: 0 0 20px } main { padding-top: 12px }${style}</style>\n<main><p>One two</p><p>Last</p></main>\n`,
+  )
+  // The bar of the text that is already open mustn't be in the way.
+  await clickOn('p', 0.1)
+  await guest.click({ x, y })
+  await typeKeys('!')
+  expect(await page.end()).toContain(gives)
+})
+
 test('text typed before the editor has loaded appears where the person clicked', async () => {
   const { promise, resolve } = Promise.withResolvers<void>()
   mayBegin = promise
@@ -421,16 +441,16 @@ test.each([
   }
 })
 
-test('the bar covers no line of what is written, whether there is room beside it or not', async () => {
+test('the bar covers no line of what is written, and only that of a picture is beside it', async () => {
   const columns =
     '<style>body { margin: 0 } section { display: grid; grid-template-columns: 1fr 1fr } #narrow { width: 200px; height: 40px }</style>'
   const low = '<p id="last" style="position: absolute; bottom: 0; width: 100%; margin: 0">Last line</p>'
   const page = await openForEditing(
     'bar.html',
-    `${columns}<p id="narrow">Narrow</p><p>Before</p><p id="wide">Wide</p><section><p id="one">One</p><p>Other column</p></section>${low}\n`,
+    `${columns}<div id="picture" style="width: 100px"><img width="100" height="40" alt=""></div><p id="narrow">Narrow</p><p>Before</p><p id="wide">Wide</p><section><p id="one">One</p><p>Other column</p></section>${low}\n`,
   )
   const found: unknown[] = []
-  for (const id of ['narrow', 'wide', 'one', 'last']) {
+  for (const id of ['picture', 'narrow', 'wide', 'one', 'last']) {
     await clickOn(`#${id}`)
     const { left, top } = await placeOf('Remove')
     const covers = await valueOf(`Array.from(document.querySelectorAll('p'), (line) => {
@@ -442,11 +462,35 @@ test('the bar covers no line of what is written, whether there is room beside it
     found.push([id, left < 450 ? 'beside' : 'at the edge', top < 250 ? 'high' : 'low', covers])
   }
   expect(found).toEqual([
-    ['narrow', 'beside', 'high', ''],
+    ['picture', 'beside', 'high', ''],
+    ['narrow', 'at the edge', 'low', ''],
     ['wide', 'at the edge', 'low', ''],
     ['one', 'at the edge', 'low', ''],
     ['last', 'at the edge', 'high', ''],
   ])
+  await page.end()
+})
+
+test('a press on a scrollbar leaves the caret where it is', async () => {
+  const page = await openForEditing(
+    'scrolled.html',
+    `<main style="height: 300px; overflow-y: scroll">${'<p>A line</p>'.repeat(40)}</main>\n`,
+  )
+  await clickOn('p')
+  await key('End')
+  const { bottom: y, right } = (await valueOf(`document.querySelector('main').getBoundingClientRect().toJSON()`)) as DOMRect
+  await guest.click({ x: right - 4, y: y - 100 })
+  await typeKeys('!')
+  expect(await page.end()).toContain('<p>A line!</p><p>A line</p>')
+})
+
+test('in a text that fills the window, the bar makes way for the line with the caret', async () => {
+  const page = await openForEditing('tall.html', `<pre style="margin: 0; font: 20px/20px monospace">${'A line\n'.repeat(23)}end</pre>\n`)
+  const isAtTop = async () => (await placeOf('Remove')).top < 250
+  await guest.click({ x: 30, y: 30 })
+  expect(await isAtTop()).toBe(false)
+  for (let line = 0; line < 22; line++) await key('ArrowDown')
+  await vi.waitFor(async () => expect(await isAtTop()).toBe(true))
   await page.end()
 })
 

@@ -132,7 +132,10 @@ export function createEditorBar(page: Document, services: BarServices) {
       ),
     )
   }
-  /** Keeps the bar beside its part as the page scrolls. Above or below, people would press its buttons instead of the lines there. */
+  /**
+   * Keeps the bar in its place as the page scrolls. Near a text, people would press its buttons instead of the lines there, so only the bar of
+   * a picture is beside it.
+   */
   function follow(): void {
     around(pick, picked)
     const place = picked?.isConnected ? picked.getBoundingClientRect() : undefined
@@ -143,11 +146,12 @@ export function createEditorBar(page: Document, services: BarServices) {
     const beside = { left: place.right + GAP, top: Math.max(GAP, Math.min(place.top, lowest)) }
     // Of a part that fills the window, the line with the caret stays in sight.
     const isTall = place.top < size.height + 2 * GAP
-    const written = (isTall && getSelection()?.rangeCount && getSelection()?.getRangeAt(0).getClientRects()[0]) || place
+    const written = (isTall && caretLine()) || place
     const atEdge = { left: host.clientWidth - size.width - GAP, top: written.bottom + GAP > lowest ? GAP : lowest }
-    const { left, top } = isFree(beside, size) ? beside : atEdge
+    const { left, top } = picked instanceof HTMLImageElement && isFree(beside, size) ? beside : atEdge
     Object.assign(bar.style, { left: `${left}px`, top: `${top}px` })
   }
+  page.addEventListener('selectionchange', follow)
 
   return {
     host,
@@ -211,4 +215,12 @@ export function createEditorBar(page: Document, services: BarServices) {
       noteTimer = setTimeout(() => (note.hidden = true), NOTE_MS)
     },
   }
+}
+
+/** The place of the line with the caret. An empty line only has its line break. */
+function caretLine(): DOMRect | undefined {
+  const { focusNode, rangeCount } = getSelection() ?? {}
+  const range = rangeCount ? getSelection()?.getRangeAt(0) : undefined
+  const lineBreak = focusNode instanceof Text && !focusNode.length ? focusNode.nextSibling : undefined
+  return range?.getClientRects()[0] ?? (lineBreak instanceof HTMLBRElement ? lineBreak.getBoundingClientRect() : undefined)
 }

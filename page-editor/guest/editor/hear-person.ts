@@ -26,6 +26,14 @@ function stop(event: Event) {
   event.stopImmediatePropagation()
 }
 
+/** While somebody scrolls, the caret stays where it is. */
+function isOnScrollbar({ clientX, clientY, offsetX, offsetY, target }: MouseEvent): boolean {
+  if (!(target instanceof HTMLElement)) return false
+  const { clientHeight, clientWidth, scrollHeight, scrollWidth } = target
+  const [x, y] = target === document.documentElement ? [clientX, clientY] : [offsetX, offsetY]
+  return (scrollHeight > clientHeight && x >= clientWidth) || (scrollWidth > clientWidth && y >= clientHeight)
+}
+
 /** Handles the person's input before the page gets it. Returns a way to wait for the end of a composition. */
 export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: PersonServices) {
   const { saving, screen } = edited
@@ -64,32 +72,63 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
       }
     return undefined
   }
+  /** Finds the last text of an element, if a press is below it. */
+  function wordsAbove(target: EventTarget | undefined, y: number): Text | undefined {
+    if (!(target instanceof Element)) return undefined
+    const walker = document.createTreeWalker(target, NodeFilter.SHOW_TEXT)
+    let words = walker.lastChild() as Text | null
+    while (words && !(words.data.trim() && words.parentElement?.checkVisibility({ visibilityProperty: true })))
+      words = walker.previousNode() as Text | null
+    const block = blockContaining(words?.parentElement)
+    return words && block && block.getBoundingClientRect().bottom < y ? words : undefined
+  }
   /** Selects what the person presses. Returns whether the browser still has to place the caret. */
   function pick(path: EventTarget[], x: number, y: number): boolean {
     bar.commit()
+    // From outside an editable text, the browser finds no place in it.
+    const left = parts.open()?.block
+    if (left && !path.includes(left)) parts.close()
     const { block: pressed, picture, why } = partAt(path[0], x, y)
     const isIn = pressed !== undefined && path.includes(pressed)
-    const beside = isIn || picture || why ? undefined : wordsBeside(path[0], x, y)
-    const block = isIn ? pressed : beside?.block
+    const isApart = !isIn && !picture && !why
+    const beside = isApart ? wordsBeside(path[0], x, y) : undefined
+    const above = isApart && !beside ? wordsAbove(path[0], y) : undefined
+    const block = isIn ? pressed : (beside?.block ?? blockContaining(above?.parentElement))
     const refused = block ? parts.openIn(block) : why
     if (block && refused === undefined) {
       if (beside) putCaret(block, x, y + beside.by)
-      return !beside
+      else if (above) {
+        block.focus({ preventScroll: true })
+        getSelection()?.collapse(above, above.length)
+      }
+      return isIn
     }
     if (refused !== undefined) bar.say(refused, { x, y })
     parts.close()
     parts.choose(picture)
     return false
   }
+  /** Puts the caret where the browser would for a press at this height, also from beside the text. */
   function putCaret(block: HTMLElement, x: number, y: number) {
     block.focus({ preventScroll: true })
-    const near = document.caretPositionFromPoint(x, y)
-    if (near && block.contains(near.offsetNode)) getSelection()?.collapse(near.offsetNode, near.offset)
+    const { left, right } = block.getBoundingClientRect()
+    const near = document.caretPositionFromPoint(Math.max(left + 1, Math.min(x, right - 1)), y)
+    if (!near || !block.contains(near.offsetNode)) return
+    const { offset, offsetNode: words } = near
+    getSelection()?.collapse(words, isWrapped(words, offset, y) ? offset - 1 : offset)
+  }
+  /** Whether a line ends with the space before this place. Behind the space, the caret would be on the next line. */
+  function isWrapped(words: Node, at: number, y: number): boolean {
+    if (!(words instanceof Text) || words.data[at - 1] !== ' ' || at === words.length) return false
+    const next = document.createRange()
+    next.setStart(words, at)
+    next.setEnd(words, at + 1)
+    return next.getBoundingClientRect().top > y
   }
   function press(event: MouseEvent) {
     event.stopImmediatePropagation()
     // If the text is already open, the browser places the caret.
-    if (!pick(event.composedPath(), event.clientX, event.clientY)) event.preventDefault()
+    if (isOnScrollbar(event) || !pick(event.composedPath(), event.clientX, event.clientY)) event.preventDefault()
   }
   /** Handles a press from before the editor had loaded. */
   function pressedAt({ x, y }: { x: number; y: number }) {

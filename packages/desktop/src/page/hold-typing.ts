@@ -54,7 +54,7 @@ export function holdTyping({ isFor, isPatient = false, onEnter, onLeft, withinMs
     current = undefined
     held.abort()
     clearTimeout(limit)
-    if (typed.trim() !== '') onLeft?.(typed)
+    if (typed !== '') onLeft?.(typed)
   }
   const insert = () =>
     // Wait until the field is ready. Anything typed until then is added at the end.

@@ -93,9 +93,12 @@ export function writeBeside(button: Element): void {
 
 /** Inserts words that were typed for something before it had opened. It has the focus now. */
 export function typeInOpened(words: string): void {
-  const text = textIn(document.activeElement)
-  if (text) writeOnIn(text)
-  else lead()
+  // A space alone begins the next words of a text that has the focus. Elsewhere, it isn't text.
+  if (words.trim() !== '') {
+    const text = textIn(document.activeElement)
+    if (text) writeOnIn(text)
+    else lead()
+  }
   if (isTypingTarget(document.activeElement)) document.execCommand('insertText', false, words)
 }
 

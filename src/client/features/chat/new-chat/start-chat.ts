@@ -63,7 +63,7 @@ export function useStartChat(place: DraftPlace) {
     holdTyping({
       isFor: (field) => field.isContentEditable,
       onEnter: (words) => void started.promise.then((chatId) => sendNext({ chatId, modelURI, words })),
-      onLeft: (words) => void started.promise.then((chatId) => keepWords(words, chatId)),
+      onLeft: (words) => void (words.trim() && started.promise.then((chatId) => keepWords(words, chatId))),
     })
     if (failure !== undefined) toast.dismiss(failure)
     let release: ((cause: unknown) => void) | undefined

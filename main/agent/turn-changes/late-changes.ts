@@ -139,11 +139,29 @@ async function tell(journal: string, left: Left): Promise<void> {
   const at = Date.now()
   const { changes, end } = await changesIn(journal, left.end)
   const now = await readSetup()
-  const found = isReported ? await changedIn(changes, { ...left, written }, now) : changedSince(known, now)
+  const told = isReported ? await changedIn(changes, { ...left, written }, now) : []
+  const others = changedSince(known, now).filter((change) => !isReported || isChangedElsewhere(changes, change))
+  const found = joined(
+    told,
+    others.filter(({ kind, name }) => !told.some((each) => each.kind === kind && each.name === name)),
+  )
   const part = found.length ? await addToCard(left, found) : left.part
   if (!isReported) setupIsTold(now)
   const open = stillOpen(left.open, changes)
   await updateJsonRecord(leftFile(), () => ({ [journal]: { ...left, end, at, open, ...(part && { part }) } satisfies Left }))
+}
+
+/**
+ * Whether a program can have changed this under another name: in a folder that it then put into the place of the whole, or through another name
+ * of the file.
+ */
+function isChangedElsewhere(changes: readonly Change[], { kind, name }: SetupChange): boolean {
+  const { rootDir } = getWorkspaceConfig()
+  const root = canonicalizeThroughMissing(rootDir) ?? rootDir
+  const folder = { app: '', memory: MEMORY_FOLDER_NAME, project: PROJECTS_FOLDER_NAME, skill: SKILLS_FOLDER_NAME }[kind]
+  if (changes.some((change) => placesOf(change).includes(path.join(root, folder)))) return true
+  const file = path.join(root, folder, kind === 'project' ? path.join(name, PROJECT_FILE_NAME) : `${name}.md`)
+  return (statSync(file, { throwIfNoEntry: false })?.nlink ?? 1) > 1
 }
 
 /** Where nobody reports what programs change, whatever the person hasn't changed in the app counts as the program's. */

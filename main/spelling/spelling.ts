@@ -6,7 +6,7 @@ import { z } from 'zod'
 import { createJobProcesses, startJobProcess } from '../base/jobs/job-processes.ts'
 import type { SPELLING_JOBS } from './spelling-jobs.ts'
 
-const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './spelling-process.ts' : './spelling-process.js', import.meta.url)
+const ENTRY = new URL('./spelling-process.ts', import.meta.url)
 /** Enough for several large dictionaries on a busy computer. */
 const LIMIT_MS = 30_000
 /** After this long without typing, the process ends to free its memory. */

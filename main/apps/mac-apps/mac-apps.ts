@@ -1,11 +1,11 @@
-import path from 'node:path'
+import { fileURLToPath } from 'node:url'
 import type { MacApp } from '../../base/mac/mac-apps.ts'
 import type { MacAppTool } from './tools/define-tool.ts'
 
 /** How to start the program that serves a Mac app. The app's name follows these arguments. */
 export const MAC_APPS_SERVER = {
   command: process.execPath,
-  args: [path.join(import.meta.dirname, import.meta.filename.endsWith('.ts') ? 'server/mac-apps-server.ts' : 'mac-apps-server.js')],
+  args: [fileURLToPath(new URL('./server/mac-apps-server.ts', import.meta.url))],
 }
 
 /** By the name of each server. Loaded on demand, because their schemas would slow down every start of the app and of its shell. */

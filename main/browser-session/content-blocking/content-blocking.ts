@@ -121,7 +121,7 @@ export function createContentBlocking(services: ContentBlockingServices): Conten
 const MAX_AGE_MS = 7 * 24 * 60 * 60_000
 const RETRY_MS = 10 * 60_000
 /** Beside the bundled main process, or next to this source file in development. */
-const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './engine-worker.ts' : './engine-worker.js', import.meta.url)
+const ENTRY = new URL('./engine-worker.ts', import.meta.url)
 
 type EngineServices = {
   /** Where the engine is stored between starts. */

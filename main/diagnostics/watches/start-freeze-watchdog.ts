@@ -9,7 +9,7 @@ import { freezeMarkerIn } from './freeze-marker.ts'
 import { describeFreeze, FREEZE_CHECK_MS } from './freeze-watch.ts'
 import type { WatchdogData, WatchdogMessage } from './run-freeze-watchdog.ts'
 
-const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './freeze-watchdog-worker.ts' : './freeze-watchdog-worker.js', import.meta.url)
+const ENTRY = new URL('./freeze-watchdog-worker.ts', import.meta.url)
 /** If this many of the watchdog's checks are missing in a pause, the whole process stood still. */
 const HELD_CHECKS = 3
 

@@ -1,7 +1,7 @@
 import { createJobProcesses, startJobProcess } from '../../../base/jobs/job-processes.ts'
 import type { PAGE_JOBS } from './page-jobs.ts'
 
-const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './page-process.ts' : './page-process.js', import.meta.url)
+const ENTRY = new URL('./page-process.ts', import.meta.url)
 
 const pages = createJobProcesses<typeof PAGE_JOBS>({
   start: () => startJobProcess(ENTRY),

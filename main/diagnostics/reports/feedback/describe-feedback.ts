@@ -18,7 +18,7 @@ import type { ChatToDescribe } from './chat-feedback.ts'
 import type { ToDescribe } from './feedback-parts.ts'
 
 /** Beside the bundled main process, or next to this source file in development. */
-const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './feedback-worker.ts' : './feedback-worker.js', import.meta.url)
+const ENTRY = new URL('./feedback-worker.ts', import.meta.url)
 /** Longer than any chat takes. */
 const LIMIT_MS = 60_000
 

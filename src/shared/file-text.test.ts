@@ -1,7 +1,7 @@
 import { createMultibyteEncoder } from '@exodus/bytes/multi-byte.js'
 import { createSinglebyteEncoder } from '@exodus/bytes/single-byte.js'
 import { expect, test } from 'vitest'
-import { decodeFileText, encodeFileText, guessLegacyEncoding, isSaveableEncoding } from './file-text.ts'
+import { decodeFileText, encodeFileText, isSaveableEncoding } from './file-text.ts'
 
 const bytesIn = (encoding: string, text: string): Uint8Array =>
   (/^(?:koi8|windows)/.test(encoding) ? createSinglebyteEncoder(encoding) : createMultibyteEncoder(encoding))(text)
@@ -92,6 +92,5 @@ test('any byte sequence can be read, and what counts as saveable is saved unchan
     const bytes = Uint8Array.from([...marks, ...Array.from({ length: random(12) }, () => random([128, 256][random(2)]))])
     const { encoding, saveable, text } = decodeFileText(bytes)
     expect(saveable && isSaveableEncoding(encoding) ? encodeFileText(text, encoding) : bytes).toEqual(bytes)
-    guessLegacyEncoding(bytes)
   }
 })

@@ -3,4 +3,4 @@ import { decodeWith } from './text-encodings.ts'
 
 decodeWith(TextDecoder)
 
-export { decodeFileText, encodeFileText, guessLegacyEncoding, isSaveableEncoding, textToShow } from './text-encodings.ts'
+export { decodeFileText, encodeFileText, isSaveableEncoding, textToShow } from './text-encodings.ts'

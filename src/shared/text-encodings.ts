@@ -164,7 +164,7 @@ const GUESSES: readonly Guess[] = [
 ]
 
 /** Returns the older encoding that fits best for bytes that aren't UTF-8. */
-export function guessLegacyEncoding(bytes: Uint8Array): FileEncoding {
+function guessLegacyEncoding(bytes: Uint8Array): FileEncoding {
   const fitting = GUESSES.find(({ also, encoding, share, test }) => {
     const text = decodeStrict(encoding, bytes, true)
     return text !== undefined && fits(text, test, share) && (also?.(bytes, text) ?? true)

@@ -1,10 +1,11 @@
 // The page that draws one scene: /scene?file=<path from the root>&name=<export>&theme=light|dark
 import '@tesselwick/desktop/page/trusted-types.ts'
-import '../../src/client/kit/tools/without-generated-code.ts'
 import '../../src/client/style.css'
 import { useEffect, type ComponentType } from 'react'
 import { createRoot } from 'react-dom/client'
 
+// As `bridge/bridge.ts` does it for the app's windows, before a scene loads Zod.
+Object.assign(globalThis, { __zod_globalConfig: { jitless: true } })
 // Scenes look the same on a computer without a network.
 Object.defineProperty(navigator, 'onLine', { configurable: true, value: true })
 

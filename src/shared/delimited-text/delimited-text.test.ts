@@ -5,7 +5,7 @@ import { applyEdit, type CellChange, noNotes, replayEdits, type TableEdit } from
 import { withoutOthersChanges, undoOf } from './undo-of.ts'
 import { lastLineOf, lineOf, parseCsv, recordKey, widthOf } from './parse-csv.ts'
 import { parseAfter } from './parse-after.ts'
-import { applySplices, spliceAddColumn, spliceCell, spliceDeleteRows, spliceInsertRow } from './splices.ts'
+import { applySplices, spliceAddColumn, spliceCells, spliceDeleteRows, spliceInsertRow } from './splices.ts'
 
 const read = (text: string, delimiter = ',') => parseCsv(text, delimiter)
 const ref = (text: string, record: number) => ({ record, key: recordKey(read(text), record) })
@@ -75,7 +75,7 @@ describe('writing', () => {
     ['keeps the header whose only name is cleared', 'h\na\n', 0, 0, '', ',\na\n'],
   ])('%s', (_name, text, record, column, value, expected) => {
     const doc = read(text)
-    const next = applySplices(text, [spliceCell(doc, record, column, value)])
+    const next = applySplices(text, spliceCells(doc, record, new Map([[column, value]])))
     expect(next).toBe(expected)
     const after = read(next)
     expect(after.values[record]?.[column]).toBe(value)

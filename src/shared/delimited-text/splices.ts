@@ -37,11 +37,7 @@ function columnAllQuoted(doc: ParsedCsv, column: number): boolean {
 
 const tableRecords = ({ headerRecord, rowRecords }: ParsedCsv): number[] => (headerRecord < 0 ? [] : [headerRecord, ...rowRecords])
 
-/** Sets one cell. Only that field's text changes. A record that is too short gets empty fields up to it. */
-export const spliceCell = (doc: ParsedCsv, record: number, column: number, value: string): Splice =>
-  spliceCells(doc, record, new Map([[column, value]]))[0] ?? { from: 0, to: 0, insert: '' }
-
-/** Sets several cells of one record. If some are past its end, the record is extended only once. */
+/** Sets cells of one record. Only the text of those fields changes. If some are past its end, the record is extended only once. */
 export function spliceCells(doc: ParsedCsv, record: number, cells: ReadonlyMap<number, string>): Splice[] {
   const count = fieldCount(doc, record)
   const first = doc.recordField[record] ?? 0

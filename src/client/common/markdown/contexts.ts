@@ -41,6 +41,3 @@ export type FilePieces = {
   FileImage?: ComponentType<{ alt: string; path: string }>
 }
 export const FilePiecesContext = createContext<FilePieces>({})
-
-/** The draft of the composer in which Markdown is rendered. */
-export const ComposerDraftContext = createContext<{ draftId: string } | undefined>(undefined)

@@ -24,10 +24,9 @@ export function useFileOpenTarget(file?: OpenableFile) {
 const candidatesOf = (hostPath: string | undefined) =>
   rpcClient.files.openCandidates.queryOptions({ input: hostPath === undefined ? skipToken : { path: hostPath } })
 
-function useFileOpenCandidates(file: OpenableFile | undefined, enabled: boolean) {
-  const isAsked = enabled && file !== undefined
-  const { data, isError, isPending } = useQuery(candidatesOf(isAsked ? file.hostPath : undefined))
-  return { apps: data?.apps ?? [], isError, isPending: isAsked && isPending }
+function useFileOpenCandidates({ hostPath }: OpenableFile, enabled: boolean) {
+  const { data, isError, isPending } = useQuery(candidatesOf(enabled ? hostPath : undefined))
+  return { apps: data?.apps ?? [], isError, isPending: enabled && isPending }
 }
 
 /** Returns the programs that can open all of the given files. */
@@ -78,14 +77,14 @@ export function useFileManagerApp() {
 }
 
 /** What a viewer needs to render its Open control. Turn `loadCandidates` off if it doesn't offer other programs. */
-export function useFileOpenControl(file: OpenableFile | undefined, { loadCandidates = true }: { loadCandidates?: boolean } = {}) {
+export function useFileOpenControl(file: OpenableFile, { loadCandidates = true }: { loadCandidates?: boolean } = {}) {
   const target = useFileOpenTarget(file)
   const [openFile, openFileWith] = [useOpenFile(), useOpenFileWith()]
-  const asksForOthers = file !== undefined && loadCandidates && isMacOS()
+  const asksForOthers = loadCandidates && isMacOS()
   const { apps, isError, isPending } = useFileOpenCandidates(file, asksForOthers)
   return {
     ...target,
-    open: () => file && (target.launchAppPath ? openFileWith(file, target.launchAppPath) : openFile(file)),
+    open: () => (target.launchAppPath ? openFileWith(file, target.launchAppPath) : openFile(file)),
     showOpenWithDropdown: target.showOpen && asksForOthers && (isPending || isError || apps.length > 1),
   }
 }

@@ -76,19 +76,6 @@ export function typedFileName({ written }: Pick<TypedPath, 'written'>): string |
 /** Whether to show a path as a folder. This doesn't check the disk: any path without a file extension counts as one. */
 export const readsAsFolder = (written: string): boolean => typedFileName({ written }) === undefined
 
-const LABEL_LENGTH = 40
-
-/** Shortens a path to fit a chip. Keeps the last names, which say what it is, and its beginning. */
-export function shortPathLabel(path: string): string {
-  if (path.length <= LABEL_LENGTH) return path
-  const separator = path.includes('/') ? '/' : '\\'
-  const names = path.split(/[\\/]/)
-  const head = names[0] === '' ? names.splice(0, 2).join(separator) : names.splice(0, 1)[0]
-  if (names.length <= 2) return path
-  const label = [head, '…', ...names.slice(-2)].join(separator)
-  return label.length <= LABEL_LENGTH ? label : [head, '…', names.at(-1)].join(separator)
-}
-
 function wholeLinePath(line: string, platform: string): FoundPath | undefined {
   const words = line.trim()
   if (!/\s/.test(words) || words[0] in QUOTES) return undefined

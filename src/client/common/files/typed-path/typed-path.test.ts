@@ -1,6 +1,6 @@
 import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
-import { findPaths, pathToQuote, shortPathLabel, splitPaths, readsAsFolder } from './paths-in-text.ts'
+import { findPaths, pathToQuote, splitPaths, readsAsFolder } from './paths-in-text.ts'
 import { typedPathOf } from './typed-path.ts'
 
 const found = (line: string, platform = 'linux') =>
@@ -49,9 +49,8 @@ test('arguments are parsed like the system parses them', () => {
   expect(typedPathOf('/notes/plan', 'darwin')?.alsoSearch).toBe(true)
 })
 
-test('a line is split into its paths and the text between them, and a label keeps the last names', () => {
+test('a line is split into its paths and the text between them', () => {
   expect(splitPaths('a "/home/x y" b', 'linux').map(({ text }) => text)).toEqual(['a ', '/home/x y', ' b'])
-  expect(shortPathLabel('/Users/ann/Documents/2027/Spring tour/Budget.xlsx')).toBe('/Users/…/Spring tour/Budget.xlsx')
 })
 
 test.each(['/a/b ', '"', '~/a ', '/home/a/b c', '(', '/', '/home/x/'])('a long line of %j is read quickly', (piece) => {

@@ -5,14 +5,6 @@ import { sanitizeSchema } from '../pipeline/sanitize-schema.ts'
 import { cutParagraph } from './long-paragraphs.ts'
 import { openEndOf, type OpenEnd } from './open-end.ts'
 
-/**
- * Splits a text into its top-level blocks, so that a growing text renders again only at its end. Joined together, the blocks are the whole
- * text. What one block needs from another, such as link definitions and footnotes, is handled in `references.ts`.
- */
-export function splitMarkdownBlocks(text: string): string[] {
-  return readBlocks(text).blocks.map(({ source }) => source)
-}
-
 /** A block as written. A long one has an `end` from which parsing can continue. */
 export type SourceBlock = { source: string; end?: OpenEnd; /** The block continues the paragraph before it. */ goesOn?: true }
 
@@ -35,6 +27,10 @@ const NOTHING: Fold = { length: 0, blocks: [], openTags: [], isAfterCode: false 
 const MAX_FRONT_MATTER_LENGTH = 20_000
 const FRONT_MATTER_OPENING = /^\uFEFF?---[ \t]*(?:\r?\n|$)/
 
+/**
+ * Splits a text into its top-level blocks, so that a growing text renders again only at its end. Joined together, the blocks are the whole
+ * text. What one block needs from another, such as link definitions and footnotes, is handled in `references.ts`.
+ */
 export function readBlocks(text: string, before?: BlockReading, isGrowing = false): BlockReading {
   const from = before && text.startsWith(before.text) ? before.settled : NOTHING
   const start = from.length === 0 ? withFrontMatter(text) : from

@@ -6,7 +6,9 @@ import { isFenceOpen, isFenceOpenerArriving } from './arriving-fences.ts'
 import { readMarkdown } from './document.ts'
 import { arriving, drawn, drawnWhole, seeded } from './drawn-blocks.fixture.ts'
 import { withoutHalfWritten } from './half-written.ts'
-import { splitMarkdownBlocks } from './split-blocks.ts'
+import { readBlocks } from './split-blocks.ts'
+
+const sourcesOf = (text: string) => readBlocks(text).blocks.map(({ source }) => source)
 
 beforeAll(async () => {
   await Promise.all((['arriving', 'html', 'math'] as const).map(loadStage))
@@ -62,7 +64,7 @@ describe('a text that arrives in pieces', () => {
       '---\nA rule.\n\nText\n',
     ])
       for (let seed = 1; seed <= 5; seed++) {
-        const blocks = splitMarkdownBlocks(text)
+        const blocks = sourcesOf(text)
         expect(blocks.join('')).toBe(text)
         expect(arriving(text, seeded(seed)).blocks.map(({ source }) => source)).toEqual(blocks.map((block) => block.replaceAll('\r', '')))
       }
@@ -89,7 +91,7 @@ test.each([
   ['```\n$$\n```\n\na\n\nb', ['```\n$$\n```\n\n', 'a\n\n', 'b']],
   ['It cost $$ once.\n\nNow less.', ['It cost $$ once.\n\n', 'Now less.']],
 ])('%j is split into its blocks', (text, blocks) => {
-  expect(splitMarkdownBlocks(text)).toEqual(blocks)
+  expect(sourcesOf(text)).toEqual(blocks)
 })
 
 test.each([

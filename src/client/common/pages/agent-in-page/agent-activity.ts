@@ -1,4 +1,4 @@
-import { useQueries, useQuery } from '@tanstack/react-query'
+import { useQueries } from '@tanstack/react-query'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { useState } from 'react'
 import type { AgentActivityReading } from '../../../../shared/browser/chat-tabs.ts'
@@ -24,6 +24,3 @@ export function useTargetsAgentActivity(targetIds: readonly BrowserTargetId[], i
   if (work.isWorking !== isWorking) setWork(({ since }) => ({ isWorking, since: isWorking ? Date.now() : since }))
   return inUse(asked, readings, work.since)
 }
-
-/** When an agent last did something in the page, in milliseconds since 1970. */
-export const useTargetAgentLastAt = (targetId: BrowserTargetId): number | undefined => useQuery(agentActivityOptions(targetId)).data?.lastAt

@@ -6,7 +6,7 @@ import { hostGroupOf } from '../../../../shared/tab-groups.ts'
 import * as model from './group-model.ts'
 import type { WindowTabs } from './group-model.ts'
 import { joinTabGroups, normalizeWindowTabs, splitTabGroups } from './kept-groups.ts'
-import { isFreshTab, stripKeyOf, type PageTab, type ScreenTab, type WindowTab } from './window-tab.ts'
+import { isFreshTab, type PageTab, type ScreenTab, type WindowTab } from './window-tab.ts'
 
 const CHAT = 'chat-1'
 const DRAFT = 'draft:d'
@@ -139,7 +139,7 @@ test('an order must contain every tab once', () => {
   for (const keys of [['a'], ['a', 'a'], ['a', 'b'], ['a', 'k', 'x']]) expect(model.reorderGroup(start, CHAT, keys)).toBe(start)
 })
 
-test('a page replaces its file tab, and becomes a file tab again', () => {
+test('a page replaces its file tab', () => {
   const html = '/files?file=/C%23/a.html'
   const history = { entries: ['/files?root=/', html], index: 1 }
   const start = state([file('f', { href: html, history }), page('p', { group: 'host:f', url: 'file:///C%23/a.html' })], 'f')
@@ -161,17 +161,6 @@ test('a page replaces its file tab, and becomes a file tab again', () => {
     ),
   )
   expect(model.tabShowingIn(over, CHAT, html)?.id).toBe('p')
-
-  const back = model.pageBecomesFile(over, {
-    page: 'p',
-    file: { href: html, id: 'g' },
-    hostGroup: 'host:g',
-    left: { id: 'l', url: 'https://l.test' },
-  })
-  expect(shape(back)).toBe('G')
-  expect(stripKeyOf(back.tabs[0])).toBe('f')
-  expect(back.tabs[0].past?.map(({ id }) => id)).toEqual(['f', 'l'])
-  expect(back.tabs[1]).toEqual({ id: 'p', kind: 'page', url: 'file:///C%23/a.html', group: 'host:g' })
 })
 
 test('a page opens in place of a tab, or with a new tab in its history', () => {

@@ -351,26 +351,6 @@ export function pageTakesOver(state: WindowTabs, { page, tab, url }: { page: str
   return replaceTab(left, tab, visitInTab(taken, { ...(visitOf(arriving) as PageVisit), url }))
 }
 
-/**
- * The reverse of `pageTakesOver`: replaces a page's tab with a file tab. The page moves to `hostGroup` and is drawn inside the file tab.
- * `left` is what the page showed before the file.
- */
-export function pageBecomesFile(
-  state: WindowTabs,
-  {
-    page,
-    file,
-    hostGroup,
-    left,
-  }: { page: string; file: { href: string; id: string }; hostGroup: string; left?: Pick<PageVisit, 'id' | 'url' | 'title'> },
-): WindowTabs {
-  const tab = state.tabs.find(({ id }) => id === page)
-  if (tab?.kind !== 'page' || tab.group === undefined) return state
-  const past: Visit[] = [...(tab.past ?? []), ...(left ? [{ ...left, kind: 'page' as const }] : [])]
-  const next = replaceTab(state, page, { ...standingOf(tab), kind: 'screen', ...file, past })
-  return { ...next, tabs: [...next.tabs, { ...visitOf(tab), group: hostGroup }] }
-}
-
 export function patchPage(state: WindowTabs, id: string, changes: Partial<Pick<PageVisit, 'favicon' | 'title' | 'url'>>): WindowTabs {
   return mapTab(state, id, (tab) => {
     const isNew = tab.kind === 'page' && (['favicon', 'title', 'url'] as const).some((key) => key in changes && changes[key] !== tab[key])

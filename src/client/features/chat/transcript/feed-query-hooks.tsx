@@ -1,15 +1,12 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
-import { useCallback, useContext, useState, type ReactNode } from 'react'
-import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { useCallback, useState, type ReactNode } from 'react'
 import type { ReasoningPart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { StepPart } from '@tesselwick/workspace/lib/transcript/step-part.ts'
-import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { useLiveChat } from '../../../common/files/use-host-paths.ts'
 import { captureException } from '../../../common/base/capture.ts'
 import { liveOptions, rpcClient } from '../../../common/base/rpc/client.ts'
 import { createTranscriptFeed, type FeedInput } from './feed-query.ts'
-import { TranscriptRecordsContext } from './records-context.ts'
 
 const { live, older } = rpcClient.workspace.message
 const { loadThrough, olderPage, transcriptFeedOptions } = createTranscriptFeed({
@@ -56,17 +53,6 @@ export function useTranscriptFeed(input: FeedInput | undefined, { enabled = true
     [client, counted],
   )
   return { ...query, error, isError, isPending: query.isPending && !isError, isLoadingOlder, loadOlder, loadOlderThrough }
-}
-
-const NO_MESSAGES: readonly TranscriptMessage[] = []
-
-/** The messages of a task in the live chat. They are followed only while the task is working. */
-export function useTaskMessages(sessionId: SessionId, isWorking: boolean): readonly TranscriptMessage[] {
-  const records = useContext(TranscriptRecordsContext)
-  const id = useLiveChat()
-  const isRead = isWorking && !records
-  const { data } = useQuery(transcriptFeedOptions(isRead && id !== undefined ? { id, sessionId } : undefined))
-  return (records ? records.taskMessages?.[sessionId] : isRead ? data?.messages : undefined) ?? NO_MESSAGES
 }
 
 /** Loads the full call or thought behind a step while the step is open. Returns `null` if it can't be read. */

@@ -4,7 +4,6 @@ import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates
 import type { DeveloperNote, DeveloperNoteBody } from '@tesselwick/workspace/lib/transcript/developer-notes.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import type { StepPart } from '@tesselwick/workspace/lib/transcript/step-part.ts'
-import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { GONE, taskCardFacts, type TaskReadProps } from './task-facts.ts'
 
 export type PartLookup = Pick<ReadonlyMap<string, SessionMessagePart>, 'get'>
@@ -12,8 +11,6 @@ export type PartLookup = Pick<ReadonlyMap<string, SessionMessagePart>, 'get'>
 /** The data for a transcript that doesn't belong to a live chat. */
 export type TranscriptRecords = {
   tasks: readonly ListedTask[]
-  /** The messages of each task, by the task's session. */
-  taskMessages?: Readonly<Record<string, readonly TranscriptMessage[]>>
   parts?: PartLookup
   developerNotes?: {
     notes: readonly DeveloperNote[]

@@ -151,13 +151,13 @@ test('a chat’s tasks follow its frames', () => {
       starts,
     })
   const [{ at: start }] = starts.values()
-  expect(at(start - 1).tasks).toEqual([])
-  expect(at(start + 20).tasks).toMatchObject([
+  expect(at(start - 1)).toEqual([])
+  expect(at(start + 20)).toMatchObject([
     { handle: 't1', status: { kind: 'running', line: 'Read the offers' }, title: 'Coaches', working: true },
     { handle: 't2', status: { kind: 'failed', line: 'None is free.', summary: 'None is free.' }, working: false },
     { handle: 't3', status: { kind: 'running', line: 'Working' }, title: 'Task', working: true },
   ])
-  expect(at(37).tasks[0]).toMatchObject({ status: { kind: 'done', line: 'The larger one.' }, working: false })
+  expect(at(37)[0]).toMatchObject({ status: { kind: 'done', line: 'The larger one.' }, working: false })
   expect(taskFrame(task, { index: 0, lastIndex: 2, start: 2 })).toBe(0)
 })
 

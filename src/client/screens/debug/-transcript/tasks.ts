@@ -5,7 +5,6 @@ import { drawnMessages } from '@tesselwick/workspace/lib/transcript/drawn-messag
 import { latestStepIn } from '@tesselwick/workspace/lib/transcript/latest-step.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import { taskSlices } from '@tesselwick/workspace/lib/transcript/task-slices.ts'
-import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { Frame, ScriptedTask } from '../-scenarios/frame.ts'
 
 /** When a chat starts a task: the index of the frame, and the time. */
@@ -48,12 +47,10 @@ type TasksInput = {
   starts: TaskStarts
 }
 type Told = Pick<ListedTask, 'createdAt' | 'slices' | 'status' | 'step' | 'stoppable' | 'title' | 'updatedAt' | 'working'>
-type TasksOfFrame = { tasks: ListedTask[]; taskMessages: Record<string, readonly TranscriptMessage[]> }
 
-/** A chat's tasks at a frame, as the app would list them, with the messages of scripted tasks. */
-export function taskRecordsAt({ chatId, index, lastIndex, parts, scripted = {}, starts }: TasksInput): TasksOfFrame {
-  const taskMessages: TasksOfFrame['taskMessages'] = {}
-  const tasks = [...starts].flatMap(([id, { at, startedAt }], place): ListedTask[] => {
+/** A chat's tasks at a frame, as the app would list them. */
+export function taskRecordsAt({ chatId, index, lastIndex, parts, scripted = {}, starts }: TasksInput): ListedTask[] {
+  return [...starts].flatMap(([id, { at, startedAt }], place) => {
     // The task hasn't started yet.
     if (at > index) return []
     const own = { id, chatId, handle: `t${place + 1}` }
@@ -61,10 +58,8 @@ export function taskRecordsAt({ chatId, index, lastIndex, parts, scripted = {}, 
     if (!script) return [{ ...own, ...(endedTask(id, startedAt, parts) ?? begunTask(startedAt)) }]
     const shown = taskFrame(script, { index, lastIndex, start: at })
     const { messages } = script.frames[shown]
-    taskMessages[id] = drawnMessages(messages)
     return [{ ...own, ...scriptedTask(script, messages, { startedAt, working: shown < script.frames.length - 1 }) }]
   })
-  return { tasks, taskMessages }
 }
 
 function scriptedTask(

@@ -124,7 +124,7 @@ function ShownFrame({ hasEdge, index, rawParts, scenario, stage }: ShownFramePro
     const parts = starts.size ? messages.flatMap((message) => message.parts) : []
     const told = taskRecordsAt({ chatId, index, lastIndex: frames.length - 1, parts, scripted: tasks, starts })
     const developerNotes = hasNotes ? notesOfFrame(frames[index], { known: scenario.notes, parts: rawParts, turnCache }) : undefined
-    return { ...toNow(told), parts: rawParts, ...(developerNotes && { developerNotes }) }
+    return { tasks: toNow(told), parts: rawParts, ...(developerNotes && { developerNotes }) }
   }, [chatId, frames, hasNotes, index, messages, rawParts, scenario.notes, starts, tasks, toNow, turnCache])
   const sessionId = frames.at(-1)?.messages.at(-1)?.metadata.sessionId
   return (

@@ -52,13 +52,6 @@ function ProjectFace({ plain, project: { emoji, icon, name }, size = 'md' }: Mar
   return <span className="font-semibold text-tint-ink">{first?.segment.toUpperCase() ?? '?'}</span>
 }
 
-/** A project's name in the project's colour. */
-export const ProjectWords = ({ project }: { project: MarkedProject }) => (
-  <span className="tint max-w-32 truncate text-tint-ink" style={projectTint(projectColor(project))}>
-    {project.name}
-  </span>
-)
-
 type PillProps = {
   project: MarkedProject
   /** For a project that is only suggested. */

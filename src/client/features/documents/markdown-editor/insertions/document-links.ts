@@ -31,13 +31,6 @@ export function linkRanges(doc: Node): LinkRange[] {
   return ranges
 }
 
-/** The links to files, each with the paths on this computer that it may mean. */
-export const linkedPaths = (doc: Node, folder: string): { from: number; to: number; places: string[] }[] =>
-  linkRanges(doc).flatMap(({ from, href, to }) => {
-    const places = placesOfHref(href, folder)
-    return places.length ? [{ from, to, places }] : []
-  })
-
 /**
  * The paths that an address in a document may mean, the likeliest first. One that begins with a slash counts from whatever its writer took
  * for the root: the disk's, or a folder above the document.

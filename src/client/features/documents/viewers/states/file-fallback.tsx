@@ -10,25 +10,19 @@ import { late } from '../../../../kit/ui/late.tsx'
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../../../kit/ui/context-menu.tsx'
 import { contextMenuComponents } from '../../../../kit/ui/menu-components.ts'
 
-type FilePreviewFallbackProps = {
-  /** Chooses the icon, in place of the extension in the file's name. */
-  extension?: string
-  /** Without a path it isn't a file on this computer, so no program can open it. */
-  file: Pick<FileRef, 'filename'> & { hostPath?: string }
-}
+type FilePreviewFallbackProps = { file: Pick<FileRef, 'filename' | 'hostPath'> }
 
 /** Stands in for a file that the window can't show: says what it is, and offers the program that can open it. */
-export function FilePreviewFallback({ extension, file }: FilePreviewFallbackProps) {
+export function FilePreviewFallback({ file }: FilePreviewFallbackProps) {
   const error = useContext(ViewerErrorContext)
   const { filename, hostPath } = file
   const version = useVersionShown()
-  const openable = hostPath === undefined ? undefined : { hostPath }
-  const { open, openLabel, showOpen, showOpenWithDropdown } = useFileOpenControl(openable)
+  const { open, openLabel, showOpen, showOpenWithDropdown } = useFileOpenControl(file)
   return (
     <FilePreviewFallbackContextMenu file={file}>
       <div className="grid size-full place-items-center p-6" data-slot="file-fallback">
         <div className="flex max-w-80 min-w-0 flex-col items-center gap-3 text-center">
-          <FileTypeIcon className="size-12" fileName={extension ? `picture.${extension}` : filename} />
+          <FileTypeIcon className="size-12" fileName={filename} />
           <div className="max-w-full min-w-0">
             <p className="font-medium wrap-anywhere">{filename}</p>
             {version && (
@@ -42,14 +36,14 @@ export function FilePreviewFallback({ extension, file }: FilePreviewFallbackProp
                 {openLabel}
               </Button>
             )}
-            {openable && showOpenWithDropdown && (
-              <OpenWithDropdown file={openable}>
+            {showOpenWithDropdown && (
+              <OpenWithDropdown file={file}>
                 <Button size="sm" variant="outline">
                   Open with…
                 </Button>
               </OpenWithDropdown>
             )}
-            {hostPath !== undefined && !version && <ConvertButton hostPath={hostPath} />}
+            {!version && <ConvertButton hostPath={hostPath} />}
           </div>
         </div>
       </div>
@@ -60,17 +54,14 @@ export function FilePreviewFallback({ extension, file }: FilePreviewFallbackProp
 const OpenWithDropdown = late(async () => (await import('../../open-elsewhere/open-with-dropdown.tsx')).OpenWithDropdown)
 const FileActionsMenuItems = late(async () => (await import('../../open-elsewhere/file-actions-menu.tsx')).FileActionsMenuItems)
 
-type MenuProps = { children: ReactElement; file: { filename: string; hostPath?: string } }
+type MenuProps = FilePreviewFallbackProps & { children: ReactElement }
 
 /** The context menu of the card, with the actions for its file. */
-const FilePreviewFallbackContextMenu = ({ children, file: { filename, hostPath } }: MenuProps) =>
-  hostPath === undefined ? (
-    children
-  ) : (
-    <ContextMenu>
-      <ContextMenuTrigger asChild>{children}</ContextMenuTrigger>
-      <ContextMenuContent>
-        <FileActionsMenuItems canCopy={false} file={{ filename, hostPath, url: '' }} menuComponents={contextMenuComponents} />
-      </ContextMenuContent>
-    </ContextMenu>
-  )
+const FilePreviewFallbackContextMenu = ({ children, file: { filename, hostPath } }: MenuProps) => (
+  <ContextMenu>
+    <ContextMenuTrigger asChild>{children}</ContextMenuTrigger>
+    <ContextMenuContent>
+      <FileActionsMenuItems canCopy={false} file={{ filename, hostPath, url: '' }} menuComponents={contextMenuComponents} />
+    </ContextMenuContent>
+  </ContextMenu>
+)

@@ -15,7 +15,6 @@ import { getWorkspaceConfig, setWorkspaceConfig } from '../workspace-config.ts'
 import { renameChat } from './chat-changes.ts'
 import { listInvalidChatFolders, trashInvalidChatFolder } from './invalid-folders.ts'
 import { chatTitles } from './window-reads/chat-titles.ts'
-import { entriesUnder } from './window-reads/entries-under.ts'
 import { foldersChatWrote } from './window-reads/written-folders.ts'
 
 let chatsDir: string
@@ -86,7 +85,4 @@ test('a chat lists the folders of the files that it wrote and that still exist',
   const wrote = await foldersChatWrote(chatId, { bases: [base, base], hostPathOf: (given) => given })
   expect(wrote).toEqual([base, path.join(base, 'Files/Trip')])
   expect(await foldersChatWrote('../x', { bases: [base], hostPathOf: (given) => given })).toEqual([])
-
-  const { folders } = entriesUnder(base)
-  expect(folders.indexOf(path.join(base, 'Files/Trip/deep'))).toBeLessThan(folders.indexOf(path.join(base, 'Files')))
 })

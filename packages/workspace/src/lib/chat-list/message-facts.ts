@@ -91,9 +91,6 @@ function textField(value: unknown, field: string): string | undefined {
   return typeof found === 'string' ? found : undefined
 }
 
-/** The apps, files and sites that the person sent with their messages. Each app is listed once; files and sites have the newest last. */
-export const sentHeld = (messages: readonly SessionMessage[]): Held => messageFactsIn(messages).sent
-
 /** Removes duplicates, keeping the last of each. */
 export const newestLast = (values: readonly string[]): string[] => Array.from(new Set(values.toReversed())).toReversed()
 

@@ -15,7 +15,7 @@ import type { MessageMetadata, SessionMessage } from '../session-message/message
 import type { SessionMessagePart } from '../session-message/part.ts'
 import { markChatRead, markChatUnread, renameChat, setChatArchived, setChatProject, setChatStarred } from './chat-changes.ts'
 import { chatById } from './listed-chats.ts'
-import { openedHostsIn, sentHeld } from './message-facts.ts'
+import { messageFactsIn, openedHostsIn } from './message-facts.ts'
 import { chatListApps } from './neighbours.ts'
 import { chatStatusOf } from './rows/chat-status.ts'
 import { filesNamedIn, linkTargetsIn, shownFilePaths } from './rows/reply-links.ts'
@@ -225,9 +225,9 @@ test('a long chat’s contents are sorted by their last mention, even after one 
   const messages = Array.from({ length: 400 }, (_, index) => visit(index % 150))
   const expected = (hosts: number[]) => hosts.map((host) => `s${host}.example`)
   const before = [...Array.from({ length: 50 }, (_, index) => 100 + index), ...Array.from({ length: 100 }, (_, index) => index)]
-  expect(sentHeld(messages).sites).toEqual(expected(before))
-  expect(sentHeld(messages.with(200, visit(999))).sites).toEqual(expected([999, ...before]))
-  expect(sentHeld(messages.slice(0, 150)).sites).toHaveLength(150)
+  expect(messageFactsIn(messages).sent.sites).toEqual(expected(before))
+  expect(messageFactsIn(messages.with(200, visit(999))).sent.sites).toEqual(expected([999, ...before]))
+  expect(messageFactsIn(messages.slice(0, 150)).sent.sites).toHaveLength(150)
 })
 
 test('pages that a person visited count once for each host', () => {
@@ -236,7 +236,7 @@ test('pages that a person visited count once for each host', () => {
     data: { screen: 'browser', url: 'https://a.example/1', folder: { display: 'F', mount: '/f', selected: ['x'] } },
   }
   const sessionId = StoreId.newSessionId()
-  expect(sentHeld([message(sessionId, 'user', [view]), message(sessionId, 'user', [view])])).toEqual({
+  expect(messageFactsIn([message(sessionId, 'user', [view]), message(sessionId, 'user', [view])]).sent).toEqual({
     apps: [],
     files: ['/f/x'],
     sites: ['a.example'],

@@ -1,56 +1,20 @@
-import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { DeviceId } from '../ids/device-id.ts'
-import { ChatIdSchema, type ChatId } from '../ids/folder-name.ts'
+import type { ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
 import type { FoldedSession } from '../records/fold/folded-chat.ts'
 import type { SessionRow } from '../records/write/session-row.ts'
-import { TypedError } from '../typed-error.ts'
-import { folderOf, resolveChat, sessionOfChat } from './chat-index.ts'
+import { resolveChat, sessionOfChat } from './chat-index.ts'
 import { ChatReads } from './chat-reads.ts'
 import { isUntitledChatSessionTitle } from './session-titles.ts'
 import { withChatRecords } from './with-chat-records.ts'
 
 // Questions about a chat as a whole.
 
-type ChatInfo = {
-  id: ChatId
-  title: string
-  createdAt: Date
-  updatedAt: Date
-  /** The model that the person chose in the chat. */
-  modelURI?: string
-}
-
-/** Information about the chat with this id, which may come from user input. */
-export async function getChatInfo(id: string): Promise<Result<ChatInfo, TypedError>> {
-  if (!ChatIdSchema.safeParse(id).success) return fail(new TypedError.Parse('Invalid folder name'))
-  const chatId = resolveChat(id)
-  if (!chatId) return fail(noSuchChat(id))
-  const dir = folderOf(chatId)
-  try {
-    await stat(dir)
-    return await readChatInfo({ dir })
-  } catch (error) {
-    return fail(noSuchChat(id, error))
-  }
-}
-
-const noSuchChat = (id: string, cause?: unknown) => new TypedError.NotFound(`No chat has the id ${id}.`, { cause })
-
-/** Reads the information about the chat in a record folder. Rejects if the folder is gone. */
-async function readChatInfo({ dir }: { dir: string }): Promise<Result<ChatInfo, TypedError>> {
-  const parsed = ChatIdSchema.safeParse(path.basename(dir))
-  if (!parsed.success) return fail(new TypedError.Parse('Invalid folder name', { cause: parsed.error }))
-  const id = parsed.data
-  const [times, session] = await Promise.all([chatTimestamps({ id, dir }), ownSession(id)])
-  const modelURI = session?.settings.model?.value
-  return ok({ ...times, id, title: session?.settings.title?.value.text ?? session?.startedAs ?? id, ...(modelURI && { modelURI }) })
-}
-
 /** When the chat began and last changed. If it has no records yet, these are the folder's times. */
-export async function chatTimestamps({ dir, id }: { id: ChatId; dir: string }): Promise<Pick<ChatInfo, 'createdAt' | 'updatedAt'>> {
+export async function chatTimestamps({ dir, id }: { id: ChatId; dir: string }): Promise<{ createdAt: Date; updatedAt: Date }> {
   const sessions = await ChatReads.sessions({ chatId: id, includeChildSessions: true })
   const own = sessions.ok ? sessions.value.find((session) => session.id === sessionOfChat(id)) : undefined
   if (sessions.ok && own) {

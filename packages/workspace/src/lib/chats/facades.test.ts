@@ -7,7 +7,7 @@ import { call, idsOf, messageOf, metadataOf, words } from '../records/write/reco
 import { UNTITLED_CHAT_TITLE } from '../records/write/session-row.ts'
 import { chatActivity, getChatAgentStatus } from './activity.ts'
 import { chatAgents } from './chat-agents.ts'
-import { chatSessions, chatTitle, getChatInfo, sessionRole } from './chat-info.ts'
+import { chatModelURI, chatSessions, chatTitle, sessionRole } from './chat-info.ts'
 import { ChatReads } from './chat-reads.ts'
 import { ChatWrites } from './chat-writes.ts'
 import { newChat, openWorkspace } from './open-workspace.fixture.ts'
@@ -68,7 +68,6 @@ test.each(['../outside', 'Upper-Case', '', '-rf', 'a/b', 'a\0b'])('the id %j, ty
   const row = { id: sessionId, createdAt: new Date(), updatedAt: new Date(), title: 'Out' }
   expect(await ChatWrites.saveSession(row, id)).toMatchObject({ ok: false, error: { type: 'workspace-not-found-error' } })
   expect(await ChatReads.history({ chatId: id, sessionId })).toMatchObject({ ok: false })
-  expect(await getChatInfo(typed)).toMatchObject({ ok: false, error: { message: 'Invalid folder name' } })
   expect(readdirSync(workspace.chatsDir)).toEqual([chatId])
   expect(existsSync(path.join(workspace.chatsDir, '..', 'outside'))).toBe(false)
 })
@@ -86,23 +85,19 @@ test('a session without a name gets one that is unique in the chat', async () =>
   ])
 })
 
-test('a chat has its title once there is one, its times, its model and the role of each session', async () => {
+test('a chat has its title once there is one, its model and the role of each session', async () => {
   expect(await chatTitle(chatId)).toBeUndefined()
   const task = await newTask('Look it up')
   await ChatWrites.setting(chatId, sessionId, { field: 'title', value: { text: 'The launch', auto: true } })
   await ChatWrites.setting(chatId, sessionId, { field: 'model', value: 'a/model' })
   expect(await chatTitle(chatId)).toBe('The launch')
-  expect(await getChatInfo(chatId)).toMatchObject({ ok: true, value: { id: chatId, title: 'The launch', modelURI: 'a/model' } })
+  expect(await chatModelURI(chatId)).toBe('a/model')
   expect((await chatSessions(chatId)).map(({ id }) => id)).toEqual([sessionId, task])
   expect(await Promise.all([sessionId, task, StoreId.newSessionId()].map((id) => sessionRole(chatId, id)))).toEqual([
     'chat',
     'task',
     undefined,
   ])
-  expect(await getChatInfo('2026-01-01-gone-aaaaaa')).toMatchObject({
-    ok: false,
-    error: { message: 'No chat has the id 2026-01-01-gone-aaaaaa.' },
-  })
 })
 
 test('working tasks are listed with what each is doing, the most recently active first', async () => {

@@ -5,7 +5,7 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { newDeviceId } from '../ids/device-id.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../workspace-config.ts'
-import { readDarkWake, readMachineId } from './machine-id.ts'
+import { readMachineId } from './machine-id.ts'
 import { startDeviceStatus, writeDeviceStatusFile, writeDeviceStatusFileSync } from './status-file.ts'
 
 const printing =
@@ -34,14 +34,6 @@ test('on Linux the first file with an id counts, and every failure is named', as
     kind: 'unreadable',
     why: 'ioreg failed: not allowed',
   })
-})
-
-test.each([
-  ['"System Capabilities" = 15', false],
-  ['"System Capabilities" = 9', true],
-  ['nothing', undefined],
-])('a Mac that reports %j: dark wake %s', async (output, expected) => {
-  expect(await readDarkWake({ platform: 'darwin', run: printing(output) })).toBe(expected)
 })
 
 const device = newDeviceId()

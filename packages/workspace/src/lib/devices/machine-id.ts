@@ -47,25 +47,6 @@ async function readLinuxId({ readText = (file) => readFile(file, 'utf8') }: Pick
   return { kind: 'unreadable', why: failures.join('; ') }
 }
 
-/** Flags for what the system powers. During maintenance, a Mac is awake with its display off. */
-const CAPABILITY = { processor: 1, graphics: 2 }
-
-/** Whether a Mac is only awake for maintenance. Nothing on other systems or if it can't be determined. */
-export async function readDarkWake({
-  platform = process.platform,
-  run,
-}: Pick<MachineIdSources, 'platform' | 'run'>): Promise<boolean | undefined> {
-  if (platform !== 'darwin') return undefined
-  try {
-    const text = await outputOf(run, 'ioreg', ['-n', 'IOPMrootDomain', '-r', '-d1'])
-    const capabilities = /"System Capabilities"\s*=\s*(\d+)/.exec(text)?.[1]
-    if (capabilities === undefined) return undefined
-    return (Number(capabilities) & CAPABILITY.processor) !== 0 && (Number(capabilities) & CAPABILITY.graphics) === 0
-  } catch {
-    return undefined
-  }
-}
-
 async function outputOf(run: RunProgram, program: string, args: string[]) {
   const { code, stdout, stderr, timedOut } = await run(program, args, { timeoutMs: TIMEOUT_MS })
   if (code !== 0) throw new Error(timedOut ? `${program} took too long` : `${program} failed: ${stderr.trim() || `code ${code}`}`)

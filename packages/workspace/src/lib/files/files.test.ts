@@ -17,7 +17,6 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { runAsAnother } from '../../../../../tests/another-account.ts'
-import { CachedReads } from './cached-reads.ts'
 import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { isFileManagerRecord, keptByNameOnly, removeFolderLeftEmpty } from './found-files.ts'
 import { readJsonRecord, readJsonRecordSync, updateJsonRecord, updateJsonRecordSync } from './json-record.ts'
@@ -146,18 +145,6 @@ test('a line is read once its line feed is there', async () => {
   // More files than are read at a time, some of them missing.
   const reads = Array.from({ length: 12 }, (_, index) => readLinesFrom(index % 2 ? log : `${log}?`, 0).catch(() => 'missing'))
   expect((await Promise.all(reads)).filter((read) => read === 'missing')).toHaveLength(6)
-})
-
-test('an unchanged file is parsed once, and a forgotten one again', async () => {
-  writeFileSync(path.join(folder, 'a'), 'words')
-  const parsed: string[] = []
-  const reads = new CachedReads((text) => parsed.push(text))
-  const read = () => reads.read(path.join(folder, 'a'), { ownFolder: folder })
-  expect([await read(), await read()]).toEqual([1, 1])
-  reads.forget(path.join(folder, 'a'))
-  expect(await read()).toBe(2)
-  reads.prune([])
-  expect(await read()).toBe(3)
 })
 
 test('a folder is deleted if only file managers’ own files are left in it', async () => {

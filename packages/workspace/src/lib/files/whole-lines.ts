@@ -3,7 +3,7 @@ import { canKeepByName, keptByNameOnly } from './found-files.ts'
 import { openOwnFileToRead } from './held-folder.ts'
 import { openToRead } from './own-file.ts'
 
-export type ReadOptions = {
+type ReadOptions = {
   /** The folder that must contain the file, with no links on the way. */
   ownFolder?: string
 }

@@ -8,7 +8,7 @@ import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
@@ -17,11 +17,10 @@ import { startProvider, type Provider } from '../../tests/provider/start-provide
 import { publisher } from '../base/publisher.ts'
 import { nameOfNewChat } from './contracts.ts'
 import { newMessage } from './messages/new-message.ts'
-import { withNote } from './messages/with-note.ts'
 import { agent, createMessage, takeBackMessage } from './procedures.ts'
 import { agentsAtWork } from './session/agents-at-work.ts'
 import { startRun } from './session/start-run.ts'
-import { openTurns, userMessage, type TurnsOptions } from './session/turns.fixture.ts'
+import { openTurns, type TurnsOptions } from './session/turns.fixture.ts'
 import { createTurnStages } from './turn-stages.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
@@ -256,13 +255,4 @@ test('a run over the stored session answers what is there once', async () => {
   await turns.rest()
   expect((await turns.transcript()).map(textForMessage)).toEqual(['Hello', '', 'Now it works.'])
   expect(asked()).toHaveLength(2)
-})
-
-test('notes for the agent are merged into one', () => {
-  const message = userMessage({ sessionId: 'ses_x' as SessionId }, 'Hi')
-  const noted = withNote(withNote(message, 'one'), 'two')
-  expect(noted.parts).toMatchObject([
-    { type: 'text' },
-    { type: 'data-intent', data: { text: 'one\n\ntwo' }, metadata: { messageId: message.id } },
-  ])
 })

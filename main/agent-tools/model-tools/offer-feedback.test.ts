@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { addChat, loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -11,7 +11,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { messageWith } from '../asks/asks.fixture.ts'
 import { callTool } from './call-tool.fixture.ts'
-import { FEEDBACK_OFFER_GAP_MS, lastFeedbackOffer, OfferFeedback, recordFeedbackOffer } from './offer-feedback.ts'
+import { FEEDBACK_OFFER_GAP_MS, OfferFeedback, recordFeedbackOffer } from './offer-feedback.ts'
 
 const input = { title: 'It failed', writeup: 'It failed' }
 
@@ -46,7 +46,7 @@ test('if two chats offer feedback at once, only one shows a card, and that chat 
   expect(await offer(shown)).toEqual({ offered: false, reason: 'this-chat' })
   expect(await offer({ ...shown, sessionId: StoreId.newSessionId() })).toEqual({ offered: false, reason: 'background' })
 
-  const last = (await lastFeedbackOffer())?.getTime() ?? 0
+  const last = Date.parse(JSON.parse(readFileSync(file, 'utf8')).lastOfferedAt)
   expect(await recordFeedbackOffer(new Date(last + FEEDBACK_OFFER_GAP_MS - 1))).toBe('recent')
   expect(await recordFeedbackOffer(new Date(last + FEEDBACK_OFFER_GAP_MS))).toBeUndefined()
   Object.assign(getWorkspaceConfig(), { mayOfferFeedback: () => false })

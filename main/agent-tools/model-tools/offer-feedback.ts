@@ -87,12 +87,6 @@ function feedbackOfferRefusal(last: Date | undefined, mayOffer: boolean, now: Da
 
 const offersFile = () => path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.feedbackOffers)
 
-/** Returns when the agent last made an offer on this computer. */
-export async function lastFeedbackOffer(): Promise<Date | undefined> {
-  const read = await readJsonRecord(offersFile())
-  return read.kind === 'read' ? lastOfferIn(read.record) : undefined
-}
-
 function lastOfferIn({ lastOfferedAt }: JsonRecord): Date | undefined {
   const at = typeof lastOfferedAt === 'string' ? new Date(lastOfferedAt) : undefined
   return at && !Number.isNaN(at.getTime()) ? at : undefined

@@ -8,11 +8,9 @@ import { defineCapability } from '../capabilities/capability.ts'
 import { SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
 import { callTool, modelWith } from './call-tool.fixture.ts'
 import { forceLabelsRequired, modelTool } from './model-tool.ts'
-import { getToolByType, TOOLS, TOOLS_BY_NAME, TOOLS_FOR_MODEL_OUTPUT } from './tool-set.ts'
+import { TOOLS, TOOLS_BY_NAME, TOOLS_FOR_MODEL_OUTPUT } from './tool-set.ts'
 
-test('every tool is found by its name and by its stored calls', () => {
-  expect(getToolByType('tool-write_file')).toBe(TOOLS.WriteFile)
-  expect(getToolByType('tool-gone')).toBeUndefined()
+test('every tool is found by its name', () => {
   expect(Object.keys(TOOLS_FOR_MODEL_OUTPUT)).toEqual(Array.from(TOOLS_BY_NAME.keys()))
   expect(TOOLS_BY_NAME.size).toBe(Object.keys(TOOLS).length)
 })

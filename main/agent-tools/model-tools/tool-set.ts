@@ -37,8 +37,3 @@ export const TOOLS_BY_NAME: ReadonlyMap<string, ModelTool> = new Map(tools.map((
 
 /** The definitions for turning stored calls into model messages. */
 export const TOOLS_FOR_MODEL_OUTPUT: Record<string, Tool> = Object.fromEntries(tools.map((tool) => [tool.name, tool.staticAISDKTool()]))
-
-/** Returns the tool that a stored part is a call of. */
-export function getToolByType(type: string): ModelTool | undefined {
-  return TOOLS_BY_NAME.get(type.replace('tool-', ''))
-}

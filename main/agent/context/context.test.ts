@@ -16,7 +16,7 @@ import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { withTurnContext } from '../../base/turns/call-context.ts'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
-import { actionLog, openActionLog } from '../../diagnostics/activity/action-log.ts'
+import { openActionLog, openedActionLog } from '../../diagnostics/activity/action-log.ts'
 import { followSharing } from '../../diagnostics/activity/sharing.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { updateChatPermissions } from '../../permissions/settings.ts'
@@ -271,7 +271,7 @@ test('if a chat writes to a task again, the task is told nothing twice, and not 
       return message.parts.map(({ type }) => type).filter((type) => type === 'data-actions' || type === 'data-messageGap')
     }
     vi.setSystemTime(Date.now() + 60_000)
-    actionLog().record({ kind: 'error', message: 'Oh' })
+    openedActionLog()?.record({ kind: 'error', message: 'Oh' })
     expect([await told(1), await told(1), await told(90)]).toEqual([['data-actions'], [], []])
   } finally {
     vi.useRealTimers()

@@ -8,7 +8,7 @@ import type { Task } from './child-tasks.ts'
 import { nearestChild } from './find-task.ts'
 import { renderSteps, outlineStepsIn } from './list/outline.ts'
 import { renderTaskList, selectTasks, type TaskListRow } from './list/task-list.ts'
-import { formatAge, formatSpan, parseListDate } from './list/times.ts'
+import { formatAge, parseListDate } from './list/times.ts'
 import { needsNamedIn, withoutNeedsFences } from './reports/last-words.ts'
 import { mergeTaskEvents } from './reports/chat-wake.ts'
 import { trajectorySince } from './reports/task-event.ts'
@@ -21,11 +21,9 @@ const SECOND = 1000
 const HOUR = 3600 * SECOND
 const DAY = 24 * HOUR
 
-test('ages have one unit, and durations up to two', () => {
+test('an age has one unit', () => {
   const ages = [0, 59.4 * SECOND, 59.5 * SECOND, 89 * SECOND, 90 * SECOND, 36 * HOUR, 45 * DAY, 400 * DAY]
   expect(ages.map(formatAge)).toEqual(['1s', '59s', '1m', '1m', '2m', '2d', '2mo', '1y'])
-  const spans = [400, 545 * SECOND, 725 * SECOND, 2 * HOUR, 2 * HOUR + 180 * SECOND]
-  expect(spans.map(formatSpan)).toEqual(['0s', '9m 5s', '12m', '2h', '2h 3m'])
 })
 
 test('a day includes all of it, a duration counts back from now, and nothing else is accepted', () => {

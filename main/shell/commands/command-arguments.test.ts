@@ -2,18 +2,16 @@ import { mkdirSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { parse } from 'just-bash'
 import { expect, test } from 'vitest'
-import { CHAT, createChatDisk } from '../file-system/chat-disk.fixture.ts'
+import { createChatDisk } from '../file-system/chat-disk.fixture.ts'
 import { humanSize } from './du/walk.ts'
 import { parseDuArgs } from './du/parse-du-args.ts'
 import { readGitLine } from './git/command-line.ts'
 import { withoutStatPadding } from './git/git.ts'
 import { forEachCommandName } from './path-programs/command-names.ts'
-import { commandProgram } from './path-programs/command-program.ts'
 import { osascriptRefusal } from './path-programs/osascript.ts'
 import { deniedFlag } from './rg/denied-flags.ts'
 import { leftOutBelow, printedSpelling } from './rg/left-out.ts'
 import { withFoldersPastClosedOnes } from './rg/past-closed-folders.ts'
-import { tarOptions, tarWithDashedOptions } from './tar.ts'
 
 const words = (line: string) => line.split(' ').filter(Boolean)
 
@@ -92,20 +90,6 @@ test('du supports the forms that agents write, and leaves others alone', () => {
   ])
 })
 
-test('the mode, archives and folders of a tar command are recognised', () => {
-  const dashed = tarWithDashedOptions(words('xvf a.tar -C dest'), 'linux')
-  expect(dashed).toEqual(words('-x -v -f a.tar -C dest'))
-  expect(tarOptions(dashed, 'linux')).toEqual({ mode: 'x', archives: ['a.tar'], folders: ['dest'], toStdout: false })
-  expect(tarWithDashedOptions(words('czf out.tgz dir'), 'linux')).toEqual(words('-c -z -f out.tgz dir'))
-  expect(tarOptions(words('-fout.tar -t'), 'linux')).toMatchObject({ mode: 't', archives: ['out.tar'] })
-  expect(tarOptions(words('-czf out.tgz --directory=x --file y --to-stdout -- -x'), 'linux')).toEqual({
-    mode: 'c',
-    archives: ['out.tgz', 'y'],
-    folders: ['x'],
-    toStdout: true,
-  })
-})
-
 test('rg starts no other program, whatever its arguments', () => {
   expect(['--pre=cat', '--hostname-bin', '--search-zip', '-iz', '-ez', '-ig*.z', '--pretty', 'z', '-', '-tzig'].map(deniedFlag)).toEqual([
     '--pre',
@@ -163,15 +147,7 @@ test('every name of a command in a script is reported', () => {
   expect(names.join('')).toBe('abcdefghijkmo')
 })
 
-test('the programs behind the shell’s own commands have a path, and AppleScript has an alternative', async () => {
-  createChatDisk()
-  expect(await Promise.all(['git', 'rg', 'node', 'cd', 'toString'].map((name) => commandProgram(CHAT, name)))).toEqual([
-    expect.stringMatching(/\/git$/),
-    expect.stringMatching(/\/rg$/),
-    process.execPath,
-    undefined,
-    undefined,
-  ])
+test('AppleScript has an alternative', () => {
   expect(osascriptRefusal()).toContain(
     'Calendar, Contacts, Mail, Messages, Notes, Reminders are apps (`tesselwick app catalog apple-calendar`',
   )

@@ -11,7 +11,6 @@ import { inheritedEnv } from './inherited-env.ts'
 import { batchFileArgs } from './path-programs/program-command.ts'
 import { programsOnPath, runsNatively } from './path-programs/search.ts'
 import { openPipe } from './process/pipes.ts'
-import { parseScriptRunnerArgs } from './script-runner-args.ts'
 import { shimOutput, withShimNotes } from './shim-notes.ts'
 import { writeStub } from './node.ts'
 
@@ -106,14 +105,6 @@ test('a program gets the shell’s folder and environment, without the person’
     PATH: '/app/git/bin:/usr/bin',
   })
   expect(gitSubprocessEnv({}, { platform: 'win32' })).not.toHaveProperty('GIT_CONFIG_NOSYSTEM')
-})
-
-test('unknown options of a runner are passed on, and arguments after the script belong to the script', () => {
-  const parse = (...args: string[]) => parseScriptRunnerArgs('run', args, { watch: { type: 'boolean' } }, false)
-  expect(parse('--watch', '--inspect=9229', '-q', 'script.js', '--own')).toMatchObject({
-    unknownFlags: ['--inspect=9229', '-q'],
-    values: { watch: true },
-  })
 })
 
 test('a failure contains the program’s own output, and the sandbox’s part in it', () => {

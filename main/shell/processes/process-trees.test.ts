@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { expect, test } from 'vitest'
+import { withinCall } from '../../base/turns/call-context.ts'
 import { jobOwning, type Job } from './job-owning.ts'
 import { parseProcStat, parsePsTable, readProcessTable, type ProcessRow } from './process-table.ts'
-import { terminateProcess, terminateSubprocessTree, watchSubprocessTree, withSubprocessTreeListener } from './process-trees.ts'
+import { terminateProcess, terminateSubprocessTree, watchSubprocessTree } from './process-trees.ts'
 import { groupIsAlive, processExists, signalProcess } from './signals.ts'
 
 /** Starts a shell in its own process group, and waits until it is ready. */
@@ -55,7 +56,7 @@ test('an abort ends all processes of a launch, and the run’s listener is told'
   const { pid } = await start('echo ready; sleep 99')
   const told: string[] = []
   const listener = { started: (id: number) => told.push(`started ${id}`), settled: (id: number) => told.push(`settled ${id}`) }
-  const settle = withSubprocessTreeListener(listener as never, () => watchSubprocessTree({ pid, signal: AbortSignal.abort() }))
+  const settle = withinCall({ treeListener: listener as never }, () => watchSubprocessTree({ pid, signal: AbortSignal.abort() }))
   await settle()
   expect(await groupIsAlive(pid)).toBe(false)
   expect(told).toEqual([`started ${pid}`, `settled ${pid}`])

@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { currentCall, withinCall, type TreeListener } from '../../base/turns/call-context.ts'
+import { currentCall, type TreeListener } from '../../base/turns/call-context.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { readProcessTable, type ProcessTable } from './process-table.ts'
 import { groupIsAlive, processExists, programGroup, signalPrograms, signalProcess, signalProcessGroup } from './signals.ts'
@@ -68,10 +68,6 @@ export function observeSubprocessTrees(listener: TreeListener | undefined): void
   observer = listener
 }
 
-export const withSubprocessTreeListener = <Answer>(listener: TreeListener, work: () => Answer): Answer =>
-  withinCall({ treeListener: listener }, work)
-const currentSubprocessTreeListener = (): TreeListener | undefined => currentCall().treeListener
-
 /**
  * Call it right after starting a program, without a pid if the start failed. Aborting the signal ends the whole tree. Await the returned
  * function once the program and its output have ended. It rejects with `SubprocessTreeTerminationError` if the tree was told to end but may
@@ -79,7 +75,7 @@ const currentSubprocessTreeListener = (): TreeListener | undefined => currentCal
  */
 export function watchSubprocessTree({ pid, signal }: { pid?: number; signal?: AbortSignal }): () => Promise<void> {
   if (pid === undefined) return async () => {}
-  const listeners = [observer, currentSubprocessTreeListener()]
+  const listeners = [observer, currentCall().treeListener]
   for (const listener of listeners) listener?.started(pid)
 
   let termination: Promise<void> | undefined

@@ -18,7 +18,7 @@ import { sendMessage } from '../../send.ts'
 import { openTurns } from '../../session/turns.fixture.ts'
 import { isNonRetryableGatewayError, TITLE_INSTRUCTION, titleFrom } from './ask-title.ts'
 import { titleSourceText } from './title-source.ts'
-import { nameWithFirstMessage, retitleAsAsked, retitleChat, retitleOnSettle, startTitles } from './titles.ts'
+import { nameWithFirstMessage, retitleAsAsked, retitleOnSettle, startTitles } from './titles.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 let stops: (() => void)[] = []
@@ -136,7 +136,7 @@ test('a title that could not be saved is not reported, and is requested again', 
   onTestFinished(exceptionRecorder.from((error) => reported.push(error)).give())
   const disk = vi.spyOn(ChatWrites, 'setting').mockResolvedValue({ ok: false, error: new TypedError.Storage('The disk is full') })
   titles = ['Rent dates', 'Rent dates', 'Rent dates']
-  expect(await retitleChat(turns)).toBe('Rent')
+  expect(await retitleAsAsked(turns.chatId)).toBe('Rent')
   await retitleOnSettle(turns)
   disk.mockRestore()
   expect(reported).toHaveLength(2)

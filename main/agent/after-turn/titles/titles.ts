@@ -128,11 +128,6 @@ type Renamed =
   | { kind: 'gave way' | 'none'; title?: undefined }
   | { kind: 'failed'; title?: undefined; error: unknown }
 
-/** Names a chat after its conversation. Returns the stored title, or undefined if there is nothing to name it from. */
-export async function retitleChat(given: OfSession & { keep?: boolean }): Promise<string | undefined> {
-  return (await rename(given)).title
-}
-
 /** Finds a new name because the person asked for one. It then counts as the person's own. Throws if the model fails. */
 export async function retitleAsAsked(chatId: ChatId): Promise<string | undefined> {
   const sessionId = sessionOfChat(chatId)

@@ -1,4 +1,4 @@
-// Reads and formats dates and durations for the task commands.
+// Reads dates and formats ages for the task commands.
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
@@ -36,13 +36,4 @@ export function formatAge(ms: number): string {
   if (days < 30) return `${days}d`
   const months = Math.round(days / 30)
   return months < 12 ? `${months}mo` : `${Math.round(days / 365)}y`
-}
-
-/** Formats a duration in up to two units. */
-export function formatSpan(ms: number): string {
-  const seconds = Math.max(0, Math.round(ms / SECOND))
-  if (seconds < 60) return `${seconds}s`
-  const minutes = Math.floor(seconds / 60)
-  if (minutes < 60) return minutes < 10 && seconds % 60 ? `${minutes}m ${seconds % 60}s` : `${minutes}m`
-  return minutes % 60 ? `${Math.floor(minutes / 60)}h ${minutes % 60}m` : `${Math.floor(minutes / 60)}h`
 }

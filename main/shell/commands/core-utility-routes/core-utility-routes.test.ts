@@ -6,7 +6,7 @@ import { CommandRuns, withCommandRuns } from '../../command-runs.ts'
 import { CHAT, createChatDisk, rule, SESSION } from '../../file-system/chat-disk.fixture.ts'
 import { createChatShell } from '../../worker/chat-shell.ts'
 import { coreUtilityCommands } from './core-utility-commands.ts'
-import { findNamingItsPrograms, quietRefusedFolders, splitFind } from './find.ts'
+import { findNamingItsPrograms, quietRefusedFolders } from './find.ts'
 import { operandRefusals } from './operand-refusals.ts'
 import { CORE_UTILITY_ROUTES, sortOutput, splitPrefix } from './routes.ts'
 import { coreutilsLinks, startingProgramsEnv } from './starting-programs.ts'
@@ -22,13 +22,6 @@ test('what is written, started and searched is recognised from the arguments', (
   expect(outputs).toEqual([[], ['out'], ['a', 'b', 'c'], ['out'], [], [], ['out'], []])
   const prefixes = ['in', 'in p', '-5 in p', '-l 5 in p', '-l5 in p', '-dl 5 in p', '--lines 5 in p', '--lines=5 in p', '- p', '-- -a -b']
   expect(prefixes.map((line) => splitPrefix(words(line)))).toEqual(['x', 'p', 'p', 'p', 'p', 'p', 'p', 'p', 'p', '-b'])
-
-  expect(splitFind(words('-L -D tree -O3 . src ( -name x )'))).toEqual({
-    options: ['-L', '-D', 'tree', '-O3'],
-    starts: ['.', 'src'],
-    expression: ['(', '-name', 'x', ')'],
-  })
-  expect(splitFind(words('! -name x'))).toEqual({ options: [], starts: [], expression: ['!', '-name', 'x'] })
 
   const scanned = [
     '-n 1 echo a',

@@ -1,18 +1,6 @@
 import { macosPrivateNote } from '../../../permissions/rules/folder-refusals.ts'
 import { programsOnPath, type ProgramSearch } from '../../launch/path-programs/search.ts'
 
-type FindLine = { options: string[]; starts: string[]; expression: string[] }
-
-/** Splits a `find` command line into its options, starting points and expression. */
-export function splitFind(args: readonly string[]): FindLine {
-  let at = 0
-  while (at < args.length && /^-(?:[HLP]|D|O\d*)$/.test(args[at])) at += args[at] === '-D' ? 2 : 1
-  const rest = args.slice(at)
-  const end = rest.findIndex((argument) => /^[-(!,]/.test(argument))
-  const split = end < 0 ? rest.length : end
-  return { options: args.slice(0, at), starts: rest.slice(0, split), expression: rest.slice(split) }
-}
-
 const STARTS_PROGRAM = new Set(['-exec', '-execdir', '-ok', '-okdir'])
 
 /** The positions of the programs that a `find` command line starts. */

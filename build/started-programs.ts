@@ -9,7 +9,6 @@ const MAY_START = new Set([
   'main/shell/launch/process/start-child.ts',
   // These start the app's own modules, or a program by its full path.
   'main/agent-tools/bash-call/originals/large-files.ts',
-  'main/base/fork-exec-command.ts',
   'main/base/jobs/job-processes.ts',
   'main/shell/changes/keeper/keeper-process.ts',
   'main/shell/changes/keeping.ts',

@@ -9,7 +9,10 @@ import { keptState } from './kept-state/kept-state.ts'
 import { followMoveInUnsavedEdits } from './unsaved-edits/unsaved-edits.ts'
 import { getMachinePreferences } from './workspaces/preferences.ts'
 
-/** Lets everything that the windows' stores keep under a path follow its file or folder, also if another computer moved it. */
+/**
+ * Lets everything that the windows' stores keep under a path follow its file or folder, also if another computer moved it. If you begin to
+ * keep something under a path, add it here and to the table in `kept-paths.test.ts`, or find the file with `placeNow` when it is needed.
+ */
 export function followKeptPaths(): () => void {
   const stores = [keptState.followMove, followMoveInSidebar, followMoveInDrafts, followMoveInBookmarks, followMoveInUnsavedEdits]
   const ends = stores.map((follow) => followPlaces((from, to) => follow({ from, to })))

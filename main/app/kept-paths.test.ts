@@ -16,7 +16,6 @@ import { CHAT, createChatDisk, SESSION } from '../shell/file-system/chat-disk.fi
 import { shellFs } from '../shell/file-system/shell-fs.ts'
 import { applyDraftOpsInMain, openDrafts, watchDrafts } from './drafts/drafts.ts'
 import { followKeptPaths } from './follow-kept-paths.ts'
-import type { KEPT_UNDER_PATHS } from './kept-paths.ts'
 import { configureUserDataDirectory } from './launch/user-data-folder.ts'
 import { keptState } from './kept-state/kept-state.ts'
 import { getMachinePreferences } from './workspaces/preferences.ts'
@@ -105,7 +104,7 @@ const MOVES: [what: string, move: (disk: Disk) => Promise<unknown>, now: string]
 ]
 
 /** How each store begins to keep something under a path, and the paths under which it has it. */
-const STORES: Partial<Record<keyof typeof KEPT_UNDER_PATHS, { keep: (file: string) => unknown; kept: (file: string) => unknown[] }>> = {
+const STORES: Record<string, { keep: (file: string) => unknown; kept: (file: string) => unknown[] }> = {
   'pinned places': {
     keep: (file) => getMachinePreferences().set('sidebarPlaces', { pinned: [file], unpinned: [], order: [file] }),
     kept: () => Object.values(getMachinePreferences().get('sidebarPlaces') ?? {}).flat(),

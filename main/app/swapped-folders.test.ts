@@ -34,7 +34,7 @@ import { userDataViewRule } from '../files/view-rule.ts'
 import { forgetMemories, restoreMemory, saveMemory } from '../memories/memories.ts'
 import { atPersonsPlace } from '../permissions/places/persons-place.ts'
 import { handOnFiles } from '../projects/chats/hand-on-files.ts'
-import { createProjectNow, takeBackProject, updateProjectNow } from '../projects/projects/change-projects.ts'
+import { createProjectNow, updateProjectNow } from '../projects/projects/change-projects.ts'
 import { readProjectsNow } from '../projects/projects/read-projects.ts'
 import { changesIn } from '../shell/changes/journal.ts'
 import type { Layout } from '../shell/contracts.ts'
@@ -193,7 +193,6 @@ const WAYS: [string, string, Way, string?][] = [
     ({ try: count }) => {
       const made = createProjectNow({ name: `New ${count}`, instructions: 'own' })
       updateProjectNow(made.project.id, { name: `Newer ${count}` })
-      takeBackProject(made)
     },
   ],
   [

@@ -1,4 +1,4 @@
-import fs, { mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import fs, { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import path from 'node:path'
 import type { Level, PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
@@ -12,7 +12,7 @@ import { chat, CHAT, createChatDisk, grant, rule } from '../shell/file-system/ch
 import { withFolderLevel, withPlaceLevel } from './folder-level.ts'
 import { addGrant, chatGrants, letAskAgain, removeGrant, setDenied } from './grants/chat-grants.ts'
 import { folderReach } from './grants/folder-reach.ts'
-import { addProjectFoldersSync, filedProjectFolder, projectOfChat, projectsWithFolders } from './grants/project-folders.ts'
+import { filedProjectFolder, projectOfChat, projectsWithFolders } from './grants/project-folders.ts'
 import { folderAsk, ruleRefusal } from './rules/folder-refusals.ts'
 import { reachOf } from './rules/reach.ts'
 import {
@@ -275,12 +275,8 @@ test('the folders of a chat, in the order in which it is told about them', async
     }),
     folders: [rule(open, 'allow'), rule(gone, 'allow')],
     places: { desktop: 'allow' },
+    projects: { p1: { folders: [shared, gone, older].map((folder) => ({ path: folder, addedAt: '2026-01-01T00:00:00.000Z' })) } },
   })
-  addProjectFoldersSync({ machineDir: disk.machineDir, paths: [shared, gone, older], projectId: 'p1' })
-  const file = permissionsFileIn(disk.machineDir)
-  const { ino } = statSync(file)
-  addProjectFoldersSync({ machineDir: disk.machineDir, paths: [shared], projectId: 'p1' })
-  expect(statSync(file).ino).toBe(ino)
 
   const reach = await folderReach(CHAT)
   const standing = [disk.home, disk.at('Tesselwick')]

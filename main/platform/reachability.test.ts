@@ -3,7 +3,7 @@ import { logger } from '../base/logger.ts'
 import { openKeysForTest } from '../base/keys/key-protector.fixture.ts'
 import { RPC_LINK } from './platform-fetch.ts'
 import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from './platform.fixture.ts'
-import { getPlatformApiReachability, notePlatformApiAnswered, notePlatformApiFailed, startPlatformApiReachability } from './reachability.ts'
+import { isPlatformApiUnreachable, notePlatformApiAnswered, notePlatformApiFailed, startPlatformApiReachability } from './reachability.ts'
 import type { PlatformServices } from './services.ts'
 import { getToken, setSessionToken } from './session/session-store.ts'
 
@@ -26,14 +26,14 @@ test('a platform that no request reaches is reported as unreachable, once, until
   const gone = 'http://127.0.0.1:1'
   await expect(RPC_LINK.fetch(gone)).rejects.toThrow('fetch failed')
   await expect(RPC_LINK.fetch(gone)).rejects.toThrow('fetch failed')
-  expect(getPlatformApiReachability()).toBe('unreachable')
+  expect(isPlatformApiUnreachable()).toBe(true)
   expect(warn).toHaveBeenCalledTimes(1)
   platform.answer('/busy', { status: 500 })
   await RPC_LINK.fetch(`${platform.url}/busy`)
   expect(changes).toEqual(['unreachable', 'reachable'])
   // A canceled request says nothing about the connection.
   await expect(RPC_LINK.fetch(platform.url, { signal: AbortSignal.abort() })).rejects.toThrow('aborted')
-  expect(getPlatformApiReachability()).toBe('reachable')
+  expect(isPlatformApiUnreachable()).toBe(false)
 })
 
 test('it is contacted again less and less often while it does not answer, and not at all once it does', async () => {
@@ -50,7 +50,7 @@ test('it is contacted again less and less often while it does not answer, and no
     expect(sent).toHaveBeenCalledTimes(2)
     sent.mockResolvedValueOnce(new Response())
     await vi.advanceTimersByTimeAsync(8000)
-    expect(getPlatformApiReachability()).toBe('reachable')
+    expect(isPlatformApiUnreachable()).toBe(false)
     await vi.advanceTimersByTimeAsync(600_000)
     expect(sent).toHaveBeenCalledTimes(3)
   }

@@ -18,7 +18,6 @@ let onChange: (now: PlatformApiReachability) => void = () => {}
 export function startPlatformApiReachability(services: { onChange: typeof onChange }) {
   onChange = services.onChange
 }
-export const getPlatformApiReachability = (): PlatformApiReachability => reachability
 export const isPlatformApiUnreachable = (): boolean => reachability === 'unreachable'
 
 /** Any response counts, whatever its status. */

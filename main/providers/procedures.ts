@@ -5,7 +5,6 @@ import {
   NewAIProviderConfigSchema,
   publicAddress,
 } from '@tesselwick/ai-gateway/lib/provider-config.ts'
-import { PROVIDER_METADATA } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { z } from 'zod'
 import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
@@ -117,7 +116,6 @@ export const providerConfig = {
     disabled: procedure.handler(({ signal }) => liveRead({ changes: [onProviderConfigUpdate], read: disabledConnections, signal })),
     list: procedure.handler(({ signal }) => liveProviderConfigs(signal)),
   },
-  metadata: { list: procedure.handler(() => PROVIDER_METADATA) },
   remove: procedure.input(byId).handler(({ input }) => {
     removeConnection(input.id)
     afterChange()

@@ -18,7 +18,6 @@ import { createPayloadMeter, readFrameHead, type FrameHead } from './payload-met
 import { ROUTES } from './recorded-actions.ts'
 import type { Router } from './router.ts'
 import { createRunningProcedures } from './running-procedures.ts'
-import { TTLCache } from './ttl-cache.ts'
 
 async function openClient() {
   const home = mkdtempSync(path.join(tmpdir(), 'rpc-'))
@@ -120,16 +119,6 @@ test('a procedure that sends too much is logged once', () => {
   meter.received(Buffer.from('{"i":"1","p":{"u":"/files/read","b":{}}}'))
   for (let time = 0; time < 2; time++) meter.posted(`{"i":"1","t":3,"p":{"e":"message","d":"${'x'.repeat(6e6)}"}}`)
   expect(lines).toEqual(['RPC payload: files.read sent one message of 6.0 MB (window w)'])
-})
-
-test('a cached answer is valid until its time is over', () => {
-  let now = 0
-  const cache = new TTLCache<string, number>({ now: () => now })
-  cache.set('a', 1, 10)
-  now = 10
-  expect(cache.get('a')).toBe(1)
-  now = 11
-  expect(cache.get('a')).toBeUndefined()
 })
 
 test('a freeze is described by what ran since the last check', async () => {

@@ -16,7 +16,6 @@ import { settleInterruptedSends } from './interrupted-sends.ts'
 import { chooseLaunchDeviceId } from './launch-device.ts'
 import { openMachineState, type MachineState } from './machine-state.ts'
 import { getNetworkStatus, startNetworkStatus } from './network-status.ts'
-import { stepPage } from './step-page.ts'
 
 test('a launch writes with this computer’s own id, or with a separate one if another process is running', async () => {
   let stored: ReturnType<MachineState['all']> = {}
@@ -185,8 +184,6 @@ test('Files takes over the Finder’s layout once, on a Mac', async () => {
   await adoptFinderViewOnce({ platform: 'darwin', run: answering('clmv\n'), kept: store })
   await adoptFinderViewOnce({ platform: 'darwin', run: answering('icnv\n'), kept: store })
   expect(kept).toBe('columns')
-  expect(stepPage({ title: 'Moving', body: [], progress: 33.333, buttons: [] })).toContain('width: 33.3%')
-  expect(stepPage({ title: 'Moving', body: [], progress: 150, buttons: [] })).toContain('width: 100.0%')
 })
 
 test('a copied user-data folder gets a new device id, and a moved one keeps its id', () => {

@@ -15,7 +15,7 @@ import { listedApps } from '../procedures/listed-apps.ts'
 import { appProcedures } from '../procedures/procedures.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
 import { loadApp } from '../records/read-apps.ts'
-import { writeApp, writeAppGuide, writeManifest } from '../records/write-apps.ts'
+import { writeApp, writeAppGuide, writeAppSetup } from '../records/write-apps.ts'
 import { createAppsConfig } from '../stores/apps-config.ts'
 import { formatAppTestReport } from './report.ts'
 import { runAppTest } from './run-app-test.ts'
@@ -66,7 +66,7 @@ test('an API app is only connected by its test, with the setup that was tested',
   expect((await runAppTest('notes')).passed).toBe(true)
   const tried = await loadApp('notes')
   expect(tried.ok && isConnected(readConnection('notes'), tried.value.manifestHash)).toBe(true)
-  await writeManifest('notes', { ...manifest, url: `${url}/other` })
+  await writeAppSetup('notes', { ...manifest, url: `${url}/other` })
   const edited = await loadApp('notes')
   expect(edited.ok && isConnected(readConnection('notes'), edited.value.manifestHash)).toBe(false)
 })
@@ -118,7 +118,7 @@ test('for a web app, the person’s answer counts, for the site that it was abou
   const app = await loadApp('notes')
   recordConnection('notes', { status: 'connected', manifestHash: app.ok ? app.value.manifestHash : '' })
   expect((await runAppTest('notes')).passed).toBe(true)
-  await writeManifest('notes', { ...manifest, url: 'https://other.test' })
+  await writeAppSetup('notes', { ...manifest, url: 'https://other.test' })
   expect(formatAppTestReport(await runAppTest('notes'))).toContain('The manifest changed since the user said')
 })
 
@@ -226,7 +226,7 @@ test('a test that doesn’t reach the service, or finds it out of order, leaves 
   expect(await runAppTest('notes')).toMatchObject({ passed: false, undecided: why })
   expect(readConnection('notes')).toEqual(connected)
 
-  await writeManifest('notes', { ...manifest, test: { path: '/you', method: 'GET' } })
+  await writeAppSetup('notes', { ...manifest, test: { path: '/you', method: 'GET' } })
   expect((await runAppTest('notes')).undecided).toBeUndefined()
   expect(readConnection('notes')).toMatchObject({ status: 'failed', error: why })
 })

@@ -21,7 +21,7 @@ import { appsForSessions } from '../for-agents.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
 import { appKey } from '../records/app-record.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
-import { writeApp, writeManifest } from '../records/write-apps.ts'
+import { writeApp, writeAppSetup } from '../records/write-apps.ts'
 import { trashIn } from '../../files/actions/trash/system-trash.fixture.ts'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { createAppsConfig } from '../stores/apps-config.ts'
@@ -56,12 +56,12 @@ test('a key is saved for the place that the person saw, tested at once, and neve
   await setUp(manifest)
   const save = (value: string, origin = url) => call(appProcedures.saveKey, { slug, origin, value }, { context })
 
-  await writeManifest(slug, { ...manifest, url: 'https://elsewhere.test' })
+  await writeAppSetup(slug, { ...manifest, url: 'https://elsewhere.test' })
   await expect(save('k3y')).rejects.toMatchObject({
     code: 'API_ERROR',
     message: `The app now points at https://elsewhere.test instead of ${url}. Check the new address before going on.`,
   })
-  await writeManifest(slug, manifest)
+  await writeAppSetup(slug, manifest)
   await expect(save('k3y\u200b')).rejects.toMatchObject({ code: 'BAD_REQUEST', message: expect.stringContaining('Copy the key again') })
   keys.protector.isLocked = true
   await expect(save('k3y')).rejects.toMatchObject({ code: 'BAD_REQUEST' })
@@ -77,7 +77,7 @@ test('a key is saved for the place that the person saw, tested at once, and neve
     invalid: [],
   })
   expect(JSON.stringify(listed)).not.toContain('k3y')
-  await writeManifest(slug, { ...manifest, test: { path: '/you', method: 'GET' } })
+  await writeAppSetup(slug, { ...manifest, test: { path: '/you', method: 'GET' } })
   expect((await listedApps()).apps[0]?.status).toBe('stale')
 
   await call(appProcedures.remove, { slug }, { context })
@@ -185,10 +185,10 @@ test('an app’s page lists its server’s tools, and only runs those that read'
   for (const tool of ['send', 'gone'])
     await expect(read(tool)).rejects.toMatchObject({ message: `${tool} is not a read the inspector may run.` })
 
-  await writeManifest(slug, { type: 'mcp', url, auth: { kind: 'bearer' } })
+  await writeAppSetup(slug, { type: 'mcp', url, auth: { kind: 'bearer' } })
   await expect(read('look')).rejects.toMatchObject({ code: 'UNAUTHORIZED' })
   expect(readConnection(slug)?.status).toBe('needs-key')
-  await writeManifest(slug, { type: 'web', url: 'https://notes.test' })
+  await writeAppSetup(slug, { type: 'web', url: 'https://notes.test' })
   await expect(read('look')).rejects.toMatchObject({ code: 'NOT_FOUND', message: 'notes is not an MCP app.' })
 })
 
@@ -246,6 +246,6 @@ test('a web app opens at its account’s own address as long as its email addres
   expect(await homeAs('Private')).toEqual([[home, 'connected']])
   expect(await homeAs('r&b@post.test')).toEqual([[own, 'connected']])
   expect(await homeAs('')).toEqual([[home, 'connected']])
-  await writeManifest(slug, { type: 'web', url: own, service: 'gmail' })
+  await writeAppSetup(slug, { type: 'web', url: own, service: 'gmail' })
   expect((await listedApps()).apps[0]?.home).toBe(home)
 })

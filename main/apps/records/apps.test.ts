@@ -11,7 +11,7 @@ import { appFileOf, appKey, manifestHash } from './app-record.ts'
 import { openAppsForTest } from './apps.fixture.ts'
 import { appsStore, knownApps, subscribeApps, writeApps } from './apps-store.ts'
 import { listApps, loadApp, readAppGuide, readAppSetup } from './read-apps.ts'
-import { setAppAccount, writeApp, writeAppGuide, writeAppSetup, writeManifest } from './write-apps.ts'
+import { setAppAccount, writeApp, writeAppGuide, writeAppSetup } from './write-apps.ts'
 
 let config: ReturnType<typeof openAppsForTest>
 beforeEach(() => {
@@ -87,10 +87,9 @@ test('an app that is set up again keeps the person’s and later builds’ chang
 test('if an app cannot be saved, it stays as it was', async () => {
   await writeApp({ slug: 'notes', name: 'Notes', guide: '', manifest: notes })
   await expect(writeAppSetup('notes', { type: 'fax' })).rejects.toThrow('The setup is invalid: ')
-  await expect(writeManifest('notes', { ...notes, url: 'file:///etc/passwd' })).rejects.toThrow('not a web address')
+  await expect(writeAppSetup('notes', { ...notes, url: 'file:///etc/passwd' })).rejects.toThrow('not a web address')
   await expect(writeAppGuide('none', 'x')).rejects.toThrow('No app is "none", so there is no guide to write.')
   await expect(writeAppSetup('none', site)).rejects.toThrow('No app is "none", so there is no setup to write.')
-  await expect(writeManifest('none', site)).rejects.toThrow('"none" is not an app.')
   await expect(setAppAccount('none', 'robin')).rejects.toThrow('No app is "none".')
   expect(await readAppSetup('notes')).toEqual(notes)
 })
@@ -146,7 +145,7 @@ test('a guide and a new name that two computers write at once both stay, in whic
 test('an icon is deleted with its app, and not used for the next one with that name', async () => {
   await writeApp({ slug: 'notes', name: 'Notes', guide: '', manifest: notes })
   await setAppIcon('notes', { fileName: 'icon.svg', bytes: Buffer.from('<svg/>') })
-  await writeManifest('notes', site)
+  await writeAppSetup('notes', site)
   expect(await findAppIcon('notes')).toEqual({ fileName: 'icon.svg', bytes: Buffer.from('<svg/>') })
   await writeApps(() => ({ ops: [{ t: 'del', key: appKey('notes') }], result: undefined }))
   await writeApp({ slug: 'notes', name: 'Notes', guide: '', manifest: notes })

@@ -54,9 +54,6 @@ export function writeAppSetup(slug: string, setup: Readonly<Record<string, unkno
   })
 }
 
-export const writeManifest = (slug: string, manifest: AppManifest): Promise<AppManifest> =>
-  writeApps((store) => withManifest(store, slug, manifest))
-
 /** Sets or clears the person's own name for the app's account. */
 export function setAppAccount(slug: string, account?: string): Promise<AppManifest> {
   return writeApps((store) => {

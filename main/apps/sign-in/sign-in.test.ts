@@ -15,7 +15,7 @@ import { listedApps } from '../procedures/listed-apps.ts'
 import { appProcedures } from '../procedures/procedures.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
 import { loadApp, loadSharedApp, readAppGuide } from '../records/read-apps.ts'
-import { writeApp, writeManifest } from '../records/write-apps.ts'
+import { writeApp, writeAppSetup } from '../records/write-apps.ts'
 import { createAppsConfig } from '../stores/apps-config.ts'
 import { beginSignIn, describeSignInFailure } from './begin-sign-in.ts'
 import { moveAppToWeb } from './move-app-to-web.ts'
@@ -129,7 +129,7 @@ test.each([
     issuer.revoke()
     recordConnection('mail', { status: 'needs-sign-in' })
     expect(await signIn()).toMatchObject({ outcome: 'connected' })
-    await writeManifest('mail', mcpAt((await startServer({ takesUnasked })).url))
+    await writeAppSetup('mail', mcpAt((await startServer({ takesUnasked })).url))
     expect(await signIn()).toMatchObject({ outcome: 'connected' })
   },
 )
@@ -138,7 +138,7 @@ test('if the agent changes the app’s address during a sign-in, nothing is conn
   const [first, second] = [await startServer(), await startServer()]
   await setUp(mcpAt(first.url))
   const { authorizationUrl } = await begin()
-  await writeManifest('mail', mcpAt(second.url))
+  await writeAppSetup('mail', mcpAt(second.url))
   expect(await receiveAppCallback(issuer.signIn(authorizationUrl))).toMatchObject({
     outcome: 'failed',
     error: expect.stringContaining('now points at another server'),
@@ -212,7 +212,7 @@ test('an API signs in through the platform, is connected by its test, and needs 
   expect(await beginSignIn(await app(), 'tab')).toEqual({ ok: true, value: { alreadyConnected: true } })
 
   const elsewhere = await startServer({ isApi: true })
-  await writeManifest('mail', { ...manifest, url: elsewhere.url })
+  await writeAppSetup('mail', { ...manifest, url: elsewhere.url })
   expect(await beginSignIn(await app(), 'tab')).toMatchObject({ error: { message: expect.stringContaining('no sign-in client') } })
   expect(elsewhere.asked).toEqual([])
 })

@@ -13,9 +13,3 @@ export function openActionLog(userDataDir: string): ActionLog {
 
 /** Undefined in a process that doesn't log the person's actions. */
 export const openedActionLog = (): ActionLog | undefined => log
-
-/** The log of what the person did in the app. */
-export function actionLog(): ActionLog {
-  if (!log) throw new Error('The action log is not open yet')
-  return log
-}

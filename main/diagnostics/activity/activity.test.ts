@@ -15,7 +15,7 @@ import { openHistoryStore } from '../../browser-session/history/history-store.ts
 import type { CallContext } from '../../shell/contracts.ts'
 import { openActivity } from './activity.fixture.ts'
 import { activityList } from './command.ts'
-import { activityExportCsv } from './export-csv.ts'
+import { exportedLines } from './export-csv.ts'
 import { clearActivity, countActivity, removeActivityEntries, timesCleared } from './forget.ts'
 import { activityProcedures } from './procedures.ts'
 import { readActions, readActionsNewestFirst, type ActionsPlace } from './reading/read-actions.ts'
@@ -106,8 +106,9 @@ test('the combined table shows the newest first, and an action before a request 
     { kind: 'edit', path: '=cmd()', at: at(2) },
     { kind: 'page', url: 'https://a.test/', title: 'A, "b"', at: at(1) },
   ]
+  const csvOf = (exported: Parameters<typeof exportedLines>[0]) => Array.from(exportedLines(exported)).join('')
   const requests = `Time,Status,Error\n${at(3)},failed,"No\n""way"""\n${at(2)},finished,\n`
-  expect(activityExportCsv({ actions, requests })).toBe(
+  expect(csvOf({ actions, requests })).toBe(
     [
       'Time,Source,What,Item,From,To,Address,Details,Status,Error',
       `${at(3)},AI request,,,,,,,failed,"No\n""way"""`,
@@ -117,8 +118,8 @@ test('the combined table shows the newest first, and an action before a request 
       '',
     ].join('\n'),
   )
-  expect(activityExportCsv({ requests })).toBe(requests)
-  expect(activityExportCsv({ actions }).split('\n')[1]).toBe(`${at(2)},Edited a file,'=cmd(),,,,`)
+  expect(csvOf({ requests })).toBe(requests)
+  expect(csvOf({ actions }).split('\n')[1]).toBe(`${at(2)},Edited a file,'=cmd(),,,,`)
 })
 
 test('an agent is told what the person did, if they share it', async () => {

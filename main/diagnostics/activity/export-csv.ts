@@ -24,8 +24,6 @@ type Exported = {
  * A table of the person's actions, the requests to models, or both, newest first. If there are both, each line says which it is. Long
  * tables can be written in pieces.
  */
-export const activityExportCsv = (exported: Exported): string => Array.from(exportedLines(exported)).join('')
-
 export function* exportedLines({ actions, requests }: Exported): Generator<string> {
   if (!actions) {
     if (requests) yield requests

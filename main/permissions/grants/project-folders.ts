@@ -1,11 +1,10 @@
 import path from 'node:path'
 import { joint } from '@tesselwick/shared/joint.ts'
 import type { PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { statsAt } from '../places/host-paths.ts'
 import { projectsDir } from '../places/output-folder.ts'
 import { isAtHome } from './project-homes.ts'
-import { permissionSettingsOf, permissionsFileIn, readPermissionSettings } from '../settings.ts'
+import { readPermissionSettings } from '../settings.ts'
 
 // The folders that the person added to a project on this computer. They are kept in the permission settings. The project's own file is no
 // place for them: the agent can change it, and it travels with the workspace.
@@ -56,22 +55,4 @@ export function projectsWithFolders(projects: Projects, projectId: string, paths
 export function addedProjectFolders(projects: Projects, projectId: string, paths: readonly string[], at: Date): Projects {
   const held = everyProjectsFolderPaths(projects).get(projectId) ?? []
   return projectsWithFolders(projects, projectId, [...held, ...paths], at)
-}
-
-/** Adds folders from a launch step, before the workspace is open. Writes the file only if there is something new. */
-export function addProjectFoldersSync({
-  machineDir,
-  paths,
-  projectId,
-}: {
-  machineDir: string
-  paths: readonly string[]
-  projectId: string
-}): void {
-  updateJsonRecordSync(permissionsFileIn(machineDir), (record) => {
-    const { projects } = permissionSettingsOf(record)
-    const changed = addedProjectFolders(projects, projectId, paths, new Date())
-    const count = (each: Projects) => each[projectId]?.folders.length ?? 0
-    return count(changed) === count(projects) ? undefined : { projects: changed }
-  })
 }

@@ -1,18 +1,16 @@
 import { realpathSync } from 'node:fs'
 import path from 'node:path'
 import { foldCase, folderSafeName } from '@tesselwick/shared/folder-names.ts'
-import { holdChild, placeInHeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { nameProblem } from '@tesselwick/shared/project-names.ts'
-import { readdirSync, renameSync, rmdirSync, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { readdirSync, renameSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { moving } from '../../base/files/moves.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { holdShared } from '../../shell/file-system/shared-folder.ts'
 import { newProjectId } from './project-id.ts'
-import { forgetProjectRecord, readProjectRecordsNow } from './project-records.ts'
-import { PROJECT_ID_FILE_NAME, type Project } from './project.ts'
+import { readProjectRecordsNow } from './project-records.ts'
+import type { Project } from './project.ts'
 import { projectsFolderIn, readProjectsNow } from './read-projects.ts'
 import { writeProjectSync } from './write-project.ts'
 
@@ -35,10 +33,7 @@ export function requireRead({ name, unread }: Pick<Project, 'name' | 'unread'>):
 
 type NewProject = Pick<Project, 'about' | 'color' | 'emoji' | 'icon' | 'instructions' | 'name'>
 export type ProjectChange = Partial<NewProject> & { retired?: boolean }
-type CreatedProject =
-  | { was: 'in use' | 'new'; project: Project }
-  /** `retired` is the project as it was. */
-  | { was: 'retired'; project: Project; retired: Project }
+type CreatedProject = { was: 'in use' | 'new' | 'retired'; project: Project }
 
 const root = () => getWorkspaceConfig().rootDir
 const holdProjects = () => holdShared(root(), projectsFolderIn(root()))
@@ -79,7 +74,7 @@ export function createProjectNow({ name: given, ...wanted }: NewProject): Create
     }
     write(project, { keepsWords: !instructions })
     publisher.publish('project.putBack', { id: project.id })
-    return { was: 'retired', project, retired: existing }
+    return { was: 'retired', project }
   }
   const records = readProjectRecordsNow(root())
   const project: Project = {
@@ -93,24 +88,6 @@ export function createProjectNow({ name: given, ...wanted }: NewProject): Create
   }
   write(project, { keepsWords: !instructions })
   return { was: 'new', project }
-}
-
-/** Undoes `createProjectNow`. Anything else in the folder belongs to the person and stays. */
-export function takeBackProject(created: CreatedProject): void {
-  if (created.was === 'retired') write(created.retired, { keepsWords: false })
-  if (created.was !== 'new') return
-  const { id, name } = created.project
-  forgetProjectRecord(root(), thisDevice(), id)
-  try {
-    using projects = holdProjects()
-    const place = placeInHeldFolder(projects, name)
-    using folder = holdChild(place)
-    for (const file of [PROJECT_FILE_NAME, PROJECT_ID_FILE_NAME]) rmSync(folder.at(file), { force: true })
-    rmdirSync(place.at)
-  } catch {
-    // The folder isn't empty, or has already gone.
-  }
-  tellOfChange()
 }
 
 /** Returns false if the project doesn't exist. Throws `ProjectNameError` for an invalid name. */

@@ -45,10 +45,6 @@ export function writeProjectRecords(rootDir: string, device: DeviceId, entries: 
   applySyncedOps({ ...placeOf(rootDir), device, ops })
 }
 
-export function forgetProjectRecord(rootDir: string, device: DeviceId, id: string): void {
-  applySyncedOps({ ...placeOf(rootDir), device, ops: [{ t: 'del', key: id }] })
-}
-
 export const projectRecord = ({ about, color, created, emoji, icon, legacyId, retired }: Omit<Project, 'id' | 'name'>): ProjectRecord => ({
   about: about || undefined,
   color: color || undefined,

@@ -22,14 +22,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { parseProjectFile, withoutFrontMatterKeys, writeInstructionsSync } from './agents-file.ts'
 import { followMoves } from '../../base/files/moves.ts'
-import {
-  createProjectNow,
-  followingRename,
-  ProjectNameError,
-  takeBackProject,
-  unusedProjectName,
-  updateProjectNow,
-} from './change-projects.ts'
+import { createProjectNow, followingRename, ProjectNameError, unusedProjectName, updateProjectNow } from './change-projects.ts'
 import { readProjectRecordsNow } from './project-records.ts'
 import { readProjects } from './read-projects.ts'
 
@@ -159,21 +152,13 @@ test('if two computers change a project, the later change counts', async () => {
   expect((await readProjects(root))[0]).toMatchObject({ about: 'Where to', color: 'blue' })
 })
 
-test('a removed project comes back by its name, and its creation can be undone', async () => {
-  const made = createProjectNow({ name: 'notes', emoji: '🎒', instructions: 'Old words' })
+test('a removed project comes back by its name', async () => {
+  createProjectNow({ name: 'notes', emoji: '🎒', instructions: 'Old words' })
   updateProjectNow('notes', { retired: true })
   const again = createProjectNow({ name: 'Notes', icon: 'leaf' })
   expect(again).toMatchObject({ was: 'retired', project: { id: 'notes', name: 'notes', icon: 'leaf', instructions: 'Old words' } })
   expect((await readProjects(root))[0]).not.toHaveProperty('emoji')
   expect(createProjectNow({ name: 'NOTES' }).was).toBe('in use')
-  takeBackProject(again)
-  expect((await readProjects(root))[0]).toMatchObject({ emoji: '🎒', retired: true })
-  takeBackProject(made)
-  expect(readdirSync(at())).toEqual([])
-  const full = createProjectNow({ name: 'Plans', instructions: 'x' })
-  put(at('Plans', 'mine.txt'), 'mine')
-  takeBackProject(full)
-  expect(readdirSync(at('Plans'))).toEqual(['mine.txt'])
 })
 
 test.each([

@@ -1,9 +1,7 @@
 import { once } from 'node:events'
 import { createServer, type AddressInfo } from 'node:net'
 import { expect, test } from 'vitest'
-import { createMachine, createActor } from 'xstate'
-import { listenWithPortFallback } from '../../base/listen-with-port-fallback.ts'
-import { logUnhandledEvent } from './log-unhandled-event.ts'
+import { listenWithPortFallback } from './listen-with-port-fallback.ts'
 
 const listen = (port: number) => createServer().listen(port, '127.0.0.1')
 
@@ -25,18 +23,4 @@ test('if a port is taken, the next one is used, and any other failure is reporte
   taken.close()
   server.close()
   any.server.close()
-})
-
-test('an event without an answer is reported with the machine and its state', () => {
-  const reports: unknown[] = []
-  const captureException = (error: unknown, context?: object) => reports.push([String(error), context])
-  const machine = createMachine({ id: 'session', initial: 'idle', states: { idle: {} } })
-  const self = createActor(machine).start()
-  for (const type of ['xstate.init', 'addMessage']) logUnhandledEvent({ captureException, event: { type }, self })
-  expect(reports).toEqual([
-    [
-      "Error: Unhandled event 'addMessage' in state machine 'session'",
-      { data: { event: 'addMessage', machine: 'session', state: 'idle' } },
-    ],
-  ])
 })

@@ -13,7 +13,7 @@ const STATE: MenuState = {
   canMerge: false,
   canReopen: true,
   sendsFeedback: true,
-  supportAddress: 'https://a.test/support',
+  hasWebsite: true,
 }
 
 function menuOf(state: Partial<MenuState> = {}) {
@@ -28,7 +28,7 @@ function menuOf(state: Partial<MenuState> = {}) {
     mergeAll: note('mergeAll'),
     reopenWindow: note('reopenWindow'),
     triggerUpdate: note('update'),
-    openExternal: note('openExternal'),
+    openSupport: note('openSupport'),
     leaveDeveloperMode: note('leaveDeveloperMode'),
   }
   return { menu: createApplicationMenu({ ...STATE, ...state }, actions), did }
@@ -55,7 +55,7 @@ test('a window that shows no app has none of its menu items, and developers have
 })
 
 test('unavailable items leave no gap', () => {
-  const { menu } = menuOf({ sendsFeedback: false, supportAddress: '' })
+  const { menu } = menuOf({ sendsFeedback: false, hasWebsite: false })
   expect(rowsOf(menuOf({ update: undefined }).menu, '&Help')?.slice(-3)).toEqual(['Keyboard Shortcuts', '-', 'About Tesselwick'])
   expect(rowsOf(menu, '&Help')).toEqual(['Write a Report…', '-', 'Keyboard Shortcuts', '-', 'Check for Updates…', '-', 'About Tesselwick'])
   expect(rowsOf(menu, '&File')?.slice(-4)).toEqual(['-', 'Settings…', '-', 'Quit'])
@@ -84,7 +84,7 @@ test('a window draws the menu, and carries out what the person chooses', async (
   expect(did).toEqual([
     ['run', 'newChat', 'window'],
     ['reopenWindow', 'window'],
-    ['openExternal', 'https://a.test/support'],
+    ['openSupport'],
     ['command', 'window', { type: 'shortcutGuide' }],
     ['command', 'window', { type: 'searchChats' }],
   ])

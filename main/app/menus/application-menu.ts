@@ -29,8 +29,8 @@ export type MenuState = {
   canReopen: boolean
   /** Whether this version can send feedback. Otherwise the person saves it as a file. */
   sendsFeedback: boolean
-  /** Empty if there is none. */
-  supportAddress: string
+  /** Whether the app's makers have a website. */
+  hasWebsite: boolean
 }
 
 export type MenuActions = {
@@ -39,7 +39,7 @@ export type MenuActions = {
   mergeAll: () => unknown
   reopenWindow: () => unknown
   triggerUpdate: (what: UpdateAction) => void
-  openExternal: (address: string) => unknown
+  openSupport: () => unknown
   leaveDeveloperMode: () => void
 }
 
@@ -178,7 +178,7 @@ function createWindowMenu(os: OperatingSystem, extra: MenuTemplate[]): MenuTempl
 type HelpActions = { reportProblem?: MenuTemplate['click']; shortcutGuide?: MenuTemplate['click'] }
 
 function createHelpMenu(
-  { sendsFeedback, supportAddress }: MenuState,
+  { hasWebsite, sendsFeedback }: MenuState,
   actions: MenuActions,
   { reportProblem, shortcutGuide }: HelpActions,
 ): MenuTemplate {
@@ -187,7 +187,7 @@ function createHelpMenu(
     label: 'Help',
     submenu: [
       ...(reportProblem ? [{ label: feedback, symbol: 'exclamationmark.bubble', click: reportProblem }] : []),
-      ...(supportAddress ? [{ label: 'Support', symbol: 'questionmark.circle', click: () => actions.openExternal(supportAddress) }] : []),
+      ...(hasWebsite ? [{ label: 'Support', symbol: 'questionmark.circle', click: () => actions.openSupport() }] : []),
       ...(shortcutGuide ? [SEPARATOR, { label: SHORTCUT_GUIDE.label, symbol: 'keyboard', click: shortcutGuide }] : []),
     ],
   }

@@ -3,6 +3,7 @@ import type { MenuCommand } from '../../../src/shared/menus.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import { clampZoom } from '../../../src/shared/zoom.ts'
 import { publisher } from '../../base/publisher.ts'
+import { websitePageUrl } from '../../platform/sign-in/web-link.ts'
 import { platformApiBaseUrl, websiteBaseUrl } from '../launch/platform-api.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
 import { openExternal } from '../windows/page/open-external.ts'
@@ -55,7 +56,6 @@ export function createMenus({
 
   const menuNow = () => {
     const { canMerge, canReopen, mergeAllWindows, reopenClosedAppWindow, pages } = windows()
-    const website = websiteBaseUrl()
     return createApplicationMenu(
       {
         os,
@@ -65,7 +65,7 @@ export function createMenus({
         canMerge: canMerge(),
         canReopen: canReopen(),
         sendsFeedback: platformApiBaseUrl() !== '',
-        supportAddress: website && `${website}/support`,
+        hasWebsite: websiteBaseUrl() !== '',
       },
       {
         run,
@@ -73,7 +73,7 @@ export function createMenus({
         mergeAll: mergeAllWindows,
         reopenWindow: () => reopenClosedAppWindow(),
         triggerUpdate: (what) => publisher.publish(`updates.trigger-${what}`, null),
-        openExternal,
+        openSupport: async () => openExternal(await websitePageUrl('/support')),
         leaveDeveloperMode: () => getWorkspacePreferences().set('developerMode', false),
       },
     )

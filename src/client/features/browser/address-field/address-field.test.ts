@@ -175,6 +175,7 @@ test('typed text first offers what Return opens, then pages, and finally what ot
     ...['tour bus', 'tours', 'a', 'b'].map((text) => `suggestion:${text}`),
     'own-search',
   ])
+  expect(ids(offered('tour', { apps: apps.slice(1) }))).toContain('app:detour')
   opened.length = 0
   for (const index of [0, 1, 2, 4, 5, 6, 10]) rows.rows[index].run()
   expect(opened).toEqual([

@@ -7,7 +7,7 @@ import { displayHostPath } from '../../../../shared/host-path.ts'
 import { api } from '../../../common/base/bridge-api.ts'
 import { resolveUrlOrSearch, webSearchLabel } from '../../../common/links/resolve-url-or-search.ts'
 import type { LocatedTypedPath } from '../../../common/files/typed-path/locate-typed-path.ts'
-import { addressCompletion, bareAddress, matchEntries, matchPages } from '../../../common/files/typed-path/matches.ts'
+import { addressCompletion, bareAddress, matchEntries, matchNames, matchPages } from '../../../common/files/typed-path/matches.ts'
 import { typedFileName } from '../../../common/files/typed-path/paths-in-text.ts'
 import type { TypedPath } from '../../../common/files/typed-path/typed-path.ts'
 import { FileTypeIcon } from '../../../common/file-visuals/file-type-icon.tsx'
@@ -105,7 +105,9 @@ function rowsForWords({ apps = [], canComplete, listed, pages, suggestions, type
   const rows = [
     first,
     ...others.filter(({ id }) => id !== first.id).slice(0, MOST_PAGES),
-    ...appsNamed(words, apps).map((app) => appRow(app, open)),
+    ...matchNames(words, apps, nameOfApp)
+      .slice(0, MOST_APPS)
+      .map((app) => appRow(app, open)),
     ...nearby.map((entry) => entryRow(entry, listed!, open)),
     ...(first === search ? [] : [search]),
     // Last, because they arrive later than the others, and must not move them.
@@ -136,11 +138,7 @@ function pageRow({ title, url }: Pick<HistoryPage, 'title' | 'url'>, { openSite 
   }
 }
 
-/** Apps with a word in their name that begins with the typed text. */
-function appsNamed(words: string, apps: readonly NamedApp[]): readonly NamedApp[] {
-  const begun = words.toLowerCase()
-  return apps.filter(({ name }) => ` ${name.toLowerCase()}`.includes(` ${begun}`)).slice(0, MOST_APPS)
-}
+const nameOfApp = ({ name }: NamedApp) => name
 
 const appRow = ({ icon, name, site, slug, title = name }: NamedApp, { openApp }: FieldOpeners): OmnibarRow => ({
   id: `app:${slug}`,

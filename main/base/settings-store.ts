@@ -3,6 +3,7 @@ import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import type { z } from 'zod'
+import { withoutKeys } from '@tesselwick/shared/without-keys.ts'
 import { logger } from './logger.ts'
 import { writeWholeFile } from './files/write-whole-file.ts'
 
@@ -158,7 +159,7 @@ function readContent<Value extends object>(file: string, schema: z.ZodType<Value
     return { value: defaults(), strange: {}, unknown: {}, ...(!isMissing && { problem: { error, isLosing: true } }) }
   }
   const whole = schema.safeParse(stored)
-  const read = (value: Value, from: Record<string, unknown>) => ({ value: freeze(value), unknown: without(from, Object.keys(value)) })
+  const read = (value: Value, from: Record<string, unknown>) => ({ value: freeze(value), unknown: withoutKeys(from, Object.keys(value)) })
   if (whole.success) return { ...read(whole.data, stored), strange: {} }
   const { error } = whole
   // One entry that is damaged or of a newer build must not cost the others.
@@ -167,7 +168,7 @@ function readContent<Value extends object>(file: string, schema: z.ZodType<Value
   if (others.success) return { ...read(others.data, known), strange, problem: { error, isLosing: false } }
   // Keep the other fields if one is invalid.
   const broken = error.issues.map(({ path: [field] }) => String(field))
-  const fitting = without(stored, broken)
+  const fitting = withoutKeys(stored, broken)
   const rest = schema.safeParse(fitting)
   const problem = { error, isLosing: true }
   if (!rest.success) return { value: defaults(), strange: {}, unknown: {}, problem }
@@ -185,7 +186,7 @@ function withoutStrange(stored: Record<string, unknown>, issues: readonly z.core
       known[field] = entries.filter((_, index) => !names.has(String(index)))
       strange[field] = entries.filter((_, index) => names.has(String(index)))
     } else if (isRecord(entries)) {
-      known[field] = without(entries, [...names])
+      known[field] = withoutKeys(entries, [...names])
       strange[field] = Object.fromEntries(Object.entries(entries).filter(([name]) => names.has(name)))
     }
   }
@@ -213,10 +214,6 @@ function parseObject(text: string): Record<string, unknown> {
   }
   if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) throw new Error('The file holds no JSON object')
   return stored as Record<string, unknown>
-}
-
-function without(fields: Record<string, unknown>, keys: string[]) {
-  return Object.fromEntries(Object.entries(fields).filter(([key]) => !keys.includes(key)))
 }
 
 /** Identifies a version of the file. Empty if there is no file. */

@@ -2,10 +2,11 @@ import { statSync } from 'node:fs'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import {
-  LevelSchema,
-  PermissionSettingsShape,
   type ChatPermissions,
+  LevelSchema,
+  noChatPermissions,
   type PermissionSettings,
+  PermissionSettingsShape,
 } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { readJsonRecordSync, updateJsonRecord, type JsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -157,10 +158,8 @@ export async function resetPermissionSettings(): Promise<PermissionSettings> {
   return nothingSet
 }
 
-const nothingHeld = (): ChatPermissions => ({ grants: [], appGrants: [], denials: [] })
-
 export const chatPermissionsIn = (settings: PermissionSettings, chatId: string): ChatPermissions =>
-  Object.hasOwn(settings.chats, chatId) ? (settings.chats[chatId] ?? nothingHeld()) : nothingHeld()
+  Object.hasOwn(settings.chats, chatId) ? (settings.chats[chatId] ?? noChatPermissions()) : noChatPermissions()
 
 /** Changes the permissions of one chat. */
 export async function updateChatPermissions(chatId: string, change: (held: ChatPermissions) => ChatPermissions): Promise<ChatPermissions> {
@@ -173,7 +172,7 @@ export async function updateChatPermissions(chatId: string, change: (held: ChatP
 
 /** Removes what a deleted chat was granted and denied. */
 export async function forgetChatPermissions(chatId: string): Promise<void> {
-  if (Object.hasOwn(readPermissionSettings().chats, chatId)) await updateChatPermissions(chatId, nothingHeld)
+  if (Object.hasOwn(readPermissionSettings().chats, chatId)) await updateChatPermissions(chatId, noChatPermissions)
 }
 
 function tellOfChat(chatId: string) {

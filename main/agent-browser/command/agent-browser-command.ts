@@ -1,3 +1,4 @@
+import { withLineEnd } from '@tesselwick/shared/with-line-end.ts'
 import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { BROWSER_ANSWERS_IN_TURNS } from '../../agent-tools/bash-call/bash-services.ts'
 import { PAGE_IS_FILLED_IN } from '../../guests/commands/person-first.ts'
@@ -166,8 +167,6 @@ const isTabGone = (output: string) => output.includes('tab_gone')
 const OPENING: ReadonlySet<string> = new Set(['goto', 'navigate', 'open'])
 
 const PAGE_ASKS = /^.*dialog is blocking the page: "[^]*?" — use `dialog accept` or `dialog dismiss`.*\n?/m
-
-const withLineEnd = (text: string) => (text.endsWith('\n') ? text : `${text}\n`)
 
 /** The path of a picture that the program saved, from its text or JSON output. */
 function savedPicture(stdout: string): string | undefined {

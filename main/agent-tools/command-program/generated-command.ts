@@ -1,10 +1,11 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { withLineEnd } from '@tesselwick/shared/with-line-end.ts'
 import { defineCommand, type CallScope, type ShellCommand, type ShellCommandResult } from '../../shell/contracts.ts'
 import { noteRoleRefusal, refusedForRole, unavailableReason } from '../capabilities/availability.ts'
 import type { Capability } from '../capabilities/capability.ts'
 import { CAPABILITIES } from '../capabilities/registry.ts'
 import { parseArgs } from './parse-args.ts'
-import { asLines, capabilitiesOf, cliSubcommands, subcommandNames } from './subcommand.ts'
+import { capabilitiesOf, cliSubcommands, subcommandNames } from './subcommand.ts'
 
 type GeneratedCommand = {
   /** The subcommand to run when none is given. */
@@ -21,7 +22,7 @@ const HELP: readonly (string | undefined)[] = ['help', '--help', '-h']
 const isHelpFlag = (word: string) => word === '--help' || word === '-h'
 
 export const printed = (stdout: string): ShellCommandResult => ({ exitCode: 0, stdout, stderr: '' })
-export const failed = (stderr: string): ShellCommandResult => ({ exitCode: 1, stdout: '', stderr: asLines(stderr) })
+export const failed = (stderr: string): ShellCommandResult => ({ exitCode: 1, stdout: '', stderr: withLineEnd(stderr) })
 
 /** Creates a command of the shell's program from all capabilities whose first word is `word`. */
 export function generatedCommand(
@@ -38,7 +39,7 @@ export function generatedCommand(
     })
   }
   const { subcommands, usage: blocks } = cliSubcommands(word, registry)
-  const usage = asLines(wrap(blocks.join('\n')))
+  const usage = withLineEnd(wrap(blocks.join('\n')))
   return defineCommand(name, async (given, context) => {
     const isForBare = bare !== undefined && given[0]?.startsWith('--') && given[0] !== '--help'
     const [chosen = bare, ...words] = isForBare ? [bare, ...given] : given

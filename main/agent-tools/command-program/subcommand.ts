@@ -1,5 +1,6 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { withLineEnd } from '@tesselwick/shared/with-line-end.ts'
 import type { CallScope, ShellCommandContext, ShellCommandResult } from '../../shell/contracts.ts'
 import { answerFiles } from '../capabilities/answer-files.ts'
 import { capabilityContexts } from '../capabilities/call-contexts.ts'
@@ -42,8 +43,8 @@ function cliSubcommand(capability: Capability, registry: readonly Capability[] =
 
 /** Waiting for the person or for a guide to be read is not a failure, so it gets an exit status of its own. */
 function stopped({ kind, message }: CapabilityError): ShellCommandResult {
-  if (kind === 'card') return { exitCode: 2, stdout: '', stderr: asLines(message) }
-  if (kind === 'read-first') return { exitCode: 3, stdout: '', stderr: asLines(message) }
+  if (kind === 'card') return { exitCode: 2, stdout: '', stderr: withLineEnd(message) }
+  if (kind === 'read-first') return { exitCode: 3, stdout: '', stderr: withLineEnd(message) }
   throw new Error(message)
 }
 
@@ -56,8 +57,8 @@ async function printed(
 ): Promise<ShellCommandResult> {
   const rendered = capability.render?.(output, input)
   const exitCode = rendered?.exitCode ?? 0
-  const asJSON = () => asLines(JSON.stringify(output) ?? 'null')
-  const asText = () => asLines(capability.text?.(output) ?? JSON.stringify(output) ?? '')
+  const asJSON = () => withLineEnd(JSON.stringify(output) ?? 'null')
+  const asText = () => withLineEnd(capability.text?.(output) ?? JSON.stringify(output) ?? '')
   const out = args.value('out')
   if (out !== undefined && !isSaved) {
     const body = args.has('json') ? asJSON() : asText()
@@ -72,8 +73,6 @@ async function printed(
   if (args.has('json')) return { exitCode, stdout: asJSON(), stderr: '' }
   return rendered ? { exitCode, stdout: rendered.stdout, stderr: rendered.stderr ?? '' } : { exitCode, stdout: asText(), stderr: '' }
 }
-
-export const asLines = (text: string): string => (text.endsWith('\n') ? text : `${text}\n`)
 
 /** Returns a command's subcommands by name and alias, and their usage in the registry's order. */
 export function cliSubcommands(

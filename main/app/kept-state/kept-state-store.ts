@@ -1,7 +1,6 @@
 import { readFileSync, renameSync } from 'node:fs'
 import path from 'node:path'
-import { isRecord } from '@tesselwick/shared/is-record.ts'
-import { jsonOf } from '@tesselwick/shared/json-of.ts'
+import { recordOf } from '@tesselwick/shared/json-of.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { SHARED_KEPT_FILES, type KeptFile, type KeptState, type KeptValues } from '../../../src/shared/kept-files.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
@@ -129,17 +128,12 @@ export function readObject(file: string, logger: Pick<Logger, 'warn'>): KeptValu
     logger.warn(`Could not read kept state in ${file}`, error)
     return undefined
   }
-  return parseObject(text) ?? setAside(file, logger)
+  // Damaged JSON is set aside, just like JSON that isn't an object.
+  return recordOf(text) ?? setAside(file, logger)
 }
 
 export function writeObject(file: string, values: KeptValues): void {
   writeWholeFile(file, JSON.stringify(values, null, 2))
-}
-
-function parseObject(text: string): KeptValues | undefined {
-  // Damaged JSON is set aside, just like JSON that isn't an object.
-  const value = jsonOf(text)
-  return isRecord(value) ? value : undefined
 }
 
 function setAside(file: string, logger: Pick<Logger, 'warn'>): KeptValues | undefined {

@@ -1,3 +1,4 @@
+import { present } from '@tesselwick/shared/present.ts'
 import type { AppConnection } from '../../base/apps-config.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { appEventOf, type AppHappening } from '../guides/app-event.ts'
@@ -59,7 +60,7 @@ export function recordConnection(slug: string, patch: ConnectionPatch): AppConne
   const { connections } = requireAppsConfig()
   const { ended: _ended, error, manifestHash, trouble: _trouble, ...kept } = connections.get(slug) ?? {}
   const isUp = patch.status === 'connected'
-  const connection: AppConnection = withoutBlanks({
+  const connection: AppConnection = present({
     ...kept,
     ...(isUp && { error, manifestHash }),
     ...patch,
@@ -79,9 +80,6 @@ export function noteAccount(slug: string, account?: string): void {
   const connection = readConnection(slug)
   if (connection && connection.account !== account) recordConnection(slug, { ...connection, account })
 }
-
-const withoutBlanks = <Fields extends object>(fields: Fields): Fields =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields
 
 export function requireAppsConfig() {
   const { apps } = getWorkspaceConfig()

@@ -1,3 +1,5 @@
+import { decodedSegment } from '../../../src/shared/screens/address.ts'
+
 /** One call in a stack, as the engine wrote it. */
 export type StackFrame = {
   filename?: string
@@ -47,7 +49,7 @@ export function parseStackLine(line: string): StackFrame | undefined {
   const isNative = location === 'native'
   const file = isNative ? undefined : normalizeFile(place?.[1] ?? location)
   return {
-    ...(file !== undefined && { filename: decode(file) }),
+    ...(file !== undefined && { filename: decodedSegment(file) }),
     function: functionName(functionText),
     ...(place && { lineno: Number(place[2]) }),
     ...(place?.[3] !== undefined && { colno: Number(place[3]) }),
@@ -83,12 +85,4 @@ function functionName(text: string | undefined): string {
 /** Converts file addresses to paths. Other addresses and paths are returned unchanged. */
 function normalizeFile(file: string) {
   return file.replace(/^file:\/\/(?:\/(?=[A-Za-z]:))?/, '')
-}
-
-function decode(file: string) {
-  try {
-    return decodeURIComponent(file)
-  } catch {
-    return file
-  }
 }

@@ -1,4 +1,5 @@
 import { diffArrays } from 'diff'
+import { haveSameItems } from '@tesselwick/shared/have-same-items.ts'
 
 type Texts = {
   /** The text as one writer had left it, from which both others come. */
@@ -19,8 +20,10 @@ type Part = { was: readonly string[]; ours: readonly string[]; theirs: readonly 
 export function putLinesBack({ base, ours, theirs }: Texts): string {
   const parts = partsOf(...([base, ours, theirs].map((text) => text.split('\n')) as [string[], string[], string[]]))
   if (!parts) return ours
-  const goesBack = ({ theirs: found, was }: Part) => !areSame(was, found)
-  const stays = new Set(parts.filter((part) => goesBack(part) && !areSame(part.was, part.ours) && !areSame(part.ours, part.theirs)))
+  const goesBack = ({ theirs: found, was }: Part) => !haveSameItems(was, found)
+  const stays = new Set(
+    parts.filter((part) => goesBack(part) && !haveSameItems(part.was, part.ours) && !haveSameItems(part.ours, part.theirs)),
+  )
   for (let size = -1; size !== stays.size;) {
     size = stays.size
     const isAnyMoved = stays.values().some(({ isLine }) => !isLine)
@@ -33,9 +36,6 @@ export function putLinesBack({ base, ours, theirs }: Texts): string {
   }
   return parts.flatMap((part) => (goesBack(part) && !stays.has(part) ? part.theirs : part.ours)).join('\n')
 }
-
-const areSame = (one: readonly string[], other: readonly string[]) =>
-  one.length === other.length && one.every((line, index) => line === other[index])
 
 /** Whether no blank line is between them. */
 const areTogether = (one: Part, next: Part) => [linesOf(one).at(-1), linesOf(next)[0]].every((line) => line?.trim() !== '')

@@ -1,6 +1,6 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
-import { jsonOf } from '@tesselwick/shared/json-of.ts'
+import { recordOf } from '@tesselwick/shared/json-of.ts'
 
 /** Refusals take only a few lines, but a web page of any length, sent by something on the way, may come instead. */
 const MAX_REFUSAL_BYTES = 256 * 1024
@@ -145,19 +145,14 @@ class ReplyWatch {
     if (this.#lastWord !== undefined) this.#lastWord = performance.now()
     if (!MAY_TELL_THE_END.test(line)) return
     const data = line.slice('data:'.length).trim()
-    const event = data === '[DONE]' ? undefined : readObject(data)
+    // No client could use an event that isn't valid.
+    const event = data === '[DONE]' ? undefined : recordOf(data)
     if (data === '[DONE]' || LAST_EVENTS.has(event?.type)) this.#isLast = true
     else if (event && saysWhyItStops(event)) {
       this.#lastWord = performance.now()
       if (event.candidates) this.#silenceMs = GOOGLES_LAST_WORDS_MS
     }
   }
-}
-
-function readObject(json: string): Record<string, unknown> | undefined {
-  // No client could use this event.
-  const value = jsonOf(json)
-  return isRecord(value) ? value : undefined
 }
 
 /** Usage and the like may follow. Google, and some servers with chat completions, send nothing more. */

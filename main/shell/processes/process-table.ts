@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs'
+import { attempt } from '@tesselwick/shared/attempt.ts'
 import { runProgram } from '../../base/run-program.ts'
 
 export type ProcessRow = {
@@ -33,20 +34,12 @@ export function parsePsTable(text: string): ProcessTable {
 /** Synchronous: the system answers at once, and a promise for each process would take six times as long. */
 export function readProcTable(): ProcessTable {
   const rows = new Map<number, ProcessRow>()
+  // A process may end before it is read.
   for (const entry of attempt(() => readdirSync('/proc')) ?? []) {
     const row = /^\d+$/.test(entry) && attempt(() => parseProcStat(readFileSync(`/proc/${entry}/stat`, 'utf8')))
     if (row) rows.set(row.pid, row)
   }
   return rows
-}
-
-/** A process may end before it is read. */
-function attempt<Read>(read: () => Read): Read | undefined {
-  try {
-    return read()
-  } catch {
-    return undefined
-  }
 }
 
 /** Parses `/proc/<pid>/stat`. The name in parentheses can itself contain spaces and parentheses. */

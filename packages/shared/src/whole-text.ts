@@ -1,3 +1,5 @@
+import { isPlainObject } from './is-record.ts'
+
 // Some characters, such as emoji, consist of two units, and half of one isn't valid text. Strict readers refuse everything that contains
 // one: a provider refuses the whole chat. Halves come from texts that were cut and from streams split between the two units.
 
@@ -28,6 +30,7 @@ function mended(value: unknown): unknown {
     }
     return copy ?? value
   }
+  // Dates, bytes, URLs and other instances of classes have no text to repair.
   if (!isPlainObject(value)) return value
   let isChanged = false
   const entries = Object.entries(value).map(([key, item]) => {
@@ -36,13 +39,6 @@ function mended(value: unknown): unknown {
     return entry
   })
   return isChanged ? Object.fromEntries(entries) : value
-}
-
-/** Dates, bytes, URLs and other instances of classes have no text to repair. */
-function isPlainObject(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== 'object' || value === null) return false
-  const prototype: unknown = Object.getPrototypeOf(value)
-  return prototype === Object.prototype || prototype === null
 }
 
 /**

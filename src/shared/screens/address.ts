@@ -29,7 +29,7 @@ export function withSearch(path: string, values: Record<string, string | undefin
   return search.size ? `${path}?${search}` : path
 }
 
-/** Decodes a part of an address's path. */
+/** Decodes a part of an address's path. Returns a text that can't be decoded as it is. */
 export function decodedSegment(segment: string): string {
   try {
     return decodeURIComponent(segment)

@@ -1,4 +1,5 @@
 import { diffArrays } from 'diff'
+import { haveSameItems } from '@tesselwick/shared/have-same-items.ts'
 
 type Texts = {
   /** The text from which both others come. */
@@ -35,11 +36,9 @@ export function mergeLines({ base, ours, theirs }: Texts): string | undefined {
 
 /** What a part has become, if only one of them has changed it, or both alike. */
 function settled(was: readonly string[], ours: readonly string[], theirs: readonly string[]): readonly string[] | undefined {
-  if (areSame(was, theirs) || areSame(ours, theirs)) return ours
-  return areSame(was, ours) ? theirs : undefined
+  if (haveSameItems(was, theirs) || haveSameItems(ours, theirs)) return ours
+  return haveSameItems(was, ours) ? theirs : undefined
 }
-const areSame = (one: readonly string[], other: readonly string[]) =>
-  one.length === other.length && one.every((line, index) => line === other[index])
 
 /** Texts that differ more than this have hardly anything left in common. */
 const MOST_CHANGED = 5000

@@ -1,6 +1,7 @@
 import type { Bounds } from '@tesselwick/desktop/types/windows.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { z } from 'zod'
+import { withoutKeys } from '@tesselwick/shared/without-keys.ts'
 import { createSettingsStore } from '../../../base/settings-store.ts'
 import { isWindowId } from '../../kept-state/kept-state-store.ts'
 
@@ -34,8 +35,6 @@ type WindowStateOptions = { folder: string; logger: Pick<Logger, 'warn'>; now?: 
 /** Stores the windows' places and order. Windows must work even if the disk can't be written, so failed changes are only logged. */
 export function createWindowStateStore({ folder, logger, now = Date.now }: WindowStateOptions) {
   const store = createSettingsStore({ folder, name: 'window-state', schema: WindowStateSchema, title: 'window state' })
-  const without = <Value>(record: Record<string, Value>, gone: readonly string[]): Record<string, Value> =>
-    Object.fromEntries(Object.entries(record).filter(([id]) => !gone.includes(id)))
   /** Returns whether the change was stored. */
   function change(changed: Partial<z.infer<typeof WindowStateSchema>>): boolean {
     try {
@@ -63,7 +62,7 @@ export function createWindowStateStore({ folder, logger, now = Date.now }: Windo
     /** Records an open window as the front one, which comes last. It no longer counts as closed. */
     rememberWindowInFront(id: string): void {
       const { openIds, closedIds, closedAt } = store.all()
-      change({ openIds: [...others(openIds, id), id], closedIds: others(closedIds, id), closedAt: without(closedAt, [id]) })
+      change({ openIds: [...others(openIds, id), id], closedIds: others(closedIds, id), closedAt: withoutKeys(closedAt, [id]) })
     },
     /**
      * Records the order of the open windows, with the front one last. Windows that haven't been restored yet in this run come before them.
@@ -77,20 +76,20 @@ export function createWindowStateStore({ folder, logger, now = Date.now }: Windo
       const closed = [id, ...others(closedIds, id)]
       const gone = closed.slice(MAX_CLOSED_WINDOWS)
       const isNoted = change({
-        closedAt: { ...without(closedAt, gone), [id]: now() },
+        closedAt: { ...withoutKeys(closedAt, gone), [id]: now() },
         closedIds: closed.slice(0, MAX_CLOSED_WINDOWS),
         openIds: others(openIds, id),
-        windows: without(windows, gone),
+        windows: withoutKeys(windows, gone),
       })
       return isNoted ? gone : []
     },
     forgetWindow(id: string): void {
       const { openIds, closedIds, closedAt, windows } = store.all()
       change({
-        closedAt: without(closedAt, [id]),
+        closedAt: withoutKeys(closedAt, [id]),
         closedIds: others(closedIds, id),
         openIds: others(openIds, id),
-        windows: without(windows, [id]),
+        windows: withoutKeys(windows, [id]),
       })
     },
   }

@@ -1,5 +1,6 @@
 import { homedir, hostname, userInfo } from 'node:os'
 import path from 'node:path'
+import { attempt } from '@tesselwick/shared/attempt.ts'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { listChatIds } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { listDirs, readNow } from '@tesselwick/workspace/lib/chats/own-session.ts'
@@ -16,11 +17,11 @@ export const reportRedactor = (given: Partial<KnownFacts> = {}): ReportRedactor 
 /** The data for creating a redactor, in a form that can be passed to another process. Anything that can't be read is left out. */
 export function knownFacts(given: Partial<KnownFacts> = {}): KnownFacts {
   return {
-    login: orNothing(() => userInfo().username),
+    login: attempt(() => userInfo().username),
     home: homedir(),
     secrets: knownSecrets(),
     computers: [hostname(), ...workspaceComputerNames()],
-    chatIds: (hasWorkspaceConfig() && orNothing(listChatIds)) || [],
+    chatIds: (hasWorkspaceConfig() && attempt(listChatIds)) || [],
     ...given,
     people: given.people ?? knownSignedInPeople(),
   }
@@ -32,16 +33,8 @@ function workspaceComputerNames(): string[] {
   const { devicesDir } = workspaceLayout(getWorkspaceConfig().rootDir)
   return listDirs(devicesDir).flatMap((device) => {
     const text = readNow(path.join(devicesDir, device, DEVICE_FILE_NAME))
-    const described = typeof text === 'string' ? orNothing(() => JSON.parse(text) as unknown) : undefined
+    const described = typeof text === 'string' ? attempt(() => JSON.parse(text) as unknown) : undefined
     const name = isRecord(described) ? described.name : undefined
     return typeof name === 'string' && name.trim() ? [name] : []
   })
-}
-
-function orNothing<Value>(read: () => Value): Value | undefined {
-  try {
-    return read()
-  } catch {
-    return undefined
-  }
 }

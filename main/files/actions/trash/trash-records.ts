@@ -1,7 +1,8 @@
 import { writeFile } from 'node:fs/promises'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import path from 'node:path'
-import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
+import { canonicalizeThroughMissing, pathModuleFor } from '../../../permissions/places/host-paths.ts'
+import { decodedSegment } from '../../../../src/shared/screens/address.ts'
 
 // What each system's trash records about the things in it. The system writes these records and the app reads them. The app removes a record
 // only when it restores the thing.
@@ -9,12 +10,10 @@ import { canonicalizeThroughMissing } from '../../../permissions/places/host-pat
 /** Where a thing in the trash came from, and when it was deleted, in milliseconds. */
 type TrashRecord = { from: string; deletedAt: number }
 
-const pathsOf = (platform: NodeJS.Platform) => (platform === 'win32' ? path.win32 : path.posix)
-
 /** The file that describes a thing in the trash; undefined where the system keeps no such files. */
 export function recordOf(trashed: string, platform: NodeJS.Platform): string | undefined {
   if (platform === 'darwin') return undefined
-  const { basename, dirname, join } = pathsOf(platform)
+  const { basename, dirname, join } = pathModuleFor(platform)
   const [folder, name] = [dirname(trashed), basename(trashed)]
   if (platform === 'win32') return name.startsWith('$R') ? join(folder, `$I${name.slice(2)}`) : undefined
   return basename(folder) === 'files' ? join(dirname(folder), 'info', `${name}.trashinfo`) : undefined
@@ -22,7 +21,7 @@ export function recordOf(trashed: string, platform: NodeJS.Platform): string | u
 
 /** The thing that a record describes; undefined for other files. */
 export function trashedOf(record: string, platform: NodeJS.Platform): string | undefined {
-  const { basename, dirname, join } = pathsOf(platform)
+  const { basename, dirname, join } = pathModuleFor(platform)
   const name = basename(record)
   if (platform === 'win32') return name.startsWith('$I') ? join(dirname(record), `$R${name.slice(2)}`) : undefined
   return name.endsWith('.trashinfo') ? join(dirname(dirname(record)), 'files', name.slice(0, -'.trashinfo'.length)) : undefined
@@ -41,19 +40,10 @@ export function trashInfo(text: string, trashed: string): TrashRecord | undefine
   const valueOf = (key: string) => lines.find((line) => line.startsWith(key))?.slice(key.length)
   const escaped = valueOf('Path=')
   if (!escaped) return undefined
-  const written = unescaped(escaped)
+  const written = decodedSegment(escaped)
   // Without a zone, a date with a time of day is read as local time.
   const deletedAt = Date.parse(valueOf('DeletionDate=') ?? '') || 0
   return { from: path.posix.isAbsolute(written) ? written : path.posix.join(topOfTrash(trashed), written), deletedAt }
-}
-
-function unescaped(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    // The path is not UTF-8, or wasn't encoded.
-    return text
-  }
 }
 
 /** Names the place from which a thing came that was put into the trash from elsewhere. Only a Linux desktop can be told. */
@@ -93,7 +83,7 @@ export async function trashRecordOf(trashed: string, platform: NodeJS.Platform):
  * another name.
  */
 export function isSameWrittenPlace(one: string, other: string, platform: NodeJS.Platform): boolean {
-  const paths = pathsOf(platform)
+  const paths = pathModuleFor(platform)
   const key = (at: string) => (platform === 'linux' ? paths.resolve(at) : paths.resolve(at).normalize('NFC').toLowerCase())
   if (key(one) === key(other)) return true
   if (key(paths.basename(one)) !== key(paths.basename(other))) return false

@@ -1,4 +1,5 @@
 import { readBounded } from '@tesselwick/shared/bounded-markup.ts'
+import { escapeMarkup } from '@tesselwick/shared/escape-markup.ts'
 import { extensionOf } from '@tesselwick/shared/file-extensions.ts'
 import { listIndent } from '@tesselwick/shared/markdown/item-numbers.ts'
 import { MARKDOWN_SYNTAX } from '@tesselwick/shared/markdown/syntax.ts'
@@ -19,7 +20,7 @@ import { highlightLines } from '../../../../src/shared/syntax-highlight.ts'
 import type { Disk } from '../../disk/disk.ts'
 import { readStart } from './page-files.ts'
 import type { PictureTheme } from './render-picture.ts'
-import { escapeText, plainCode, sheet } from './sheet.ts'
+import { plainCode, sheet } from './sheet.ts'
 
 /** Several times what fits on a sheet, and still quick to read. */
 const READ_BYTES = 16 * 1024
@@ -49,7 +50,7 @@ export async function documentOf(
       return sheet('table', tableOf(cut ? records.slice(0, -1) : records), theme)
     }
     case 'text':
-      return sheet('text', escapeText(firstLines(text)), theme)
+      return sheet('text', escapeMarkup(firstLines(text)), theme)
     case 'code': {
       const code = firstLines(extension === 'json' ? await prettyJson(hostPath, text, services) : text)
       const isLong = code.split('\n').some((line) => line.length > HIGHLIGHT_LINE_MAX)
@@ -125,7 +126,7 @@ function frontMatterPanel(fm: string): string {
   if (!isRecord(read)) return plainCode(source)
   const count = Object.keys(read).length
   const words = count === 1 ? '1 property' : `${count} properties`
-  const title = escapeText(frontMatterTitle(read) ?? 'Properties')
+  const title = escapeMarkup(frontMatterTitle(read) ?? 'Properties')
   return `<div class="front-matter"><span class="caret"></span><span class="title">${title}</span><span class="count">${words}</span></div>`
 }
 
@@ -152,7 +153,7 @@ function tableOf(records: readonly (readonly string[])[]): string {
   const width = Math.min(TABLE_COLUMNS, Math.max(header.length, ...rows.map((row) => row.length)))
   const columns = Array.from({ length: width }, (_, at) => ({ at, isNumeric: isNumeric(rows.map((row) => row[at] ?? '')) }))
   const rowOf = (cells: readonly string[], tag: 'th' | 'td') =>
-    `<tr>${columns.map(({ at, isNumeric }) => `<${tag}${isNumeric ? ' class="num"' : ''}>${escapeText(cells[at] ?? '')}</${tag}>`).join('')}</tr>`
+    `<tr>${columns.map(({ at, isNumeric }) => `<${tag}${isNumeric ? ' class="num"' : ''}>${escapeMarkup(cells[at] ?? '')}</${tag}>`).join('')}</tr>`
   return `<table><thead>${rowOf(header, 'th')}</thead><tbody>${rows.map((row) => rowOf(row, 'td')).join('')}</tbody></table>`
 }
 

@@ -1,3 +1,4 @@
+import { escapeMarkup } from '@tesselwick/shared/escape-markup.ts'
 import type { PictureTheme } from './render-picture.ts'
 
 /** Blocks all scripts, and all files that aren't part of the document. A Markdown file can contain any HTML. */
@@ -16,8 +17,7 @@ const declarationsOf = (colors: Record<string, string>) =>
     .map(([name, value]) => `--${name}:${value};`)
     .join('')
 
-export const escapeText = (text: string): string => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
-export const plainCode = (text: string): string => `<pre><code>${escapeText(text)}</code></pre>`
+export const plainCode = (text: string): string => `<pre><code>${escapeMarkup(text)}</code></pre>`
 
 /** The same colors as in the windows, under the same names. */
 export const SHEET_COLORS: Record<PictureTheme, Record<string, string>> = {

@@ -1,4 +1,5 @@
 import { lstatSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { attempt } from '@tesselwick/shared/attempt.ts'
 import type { What } from '../journal.ts'
 import { idIn, writtenIn } from '../originals.ts'
 import { byBytes, ofDescriptor } from './lookups.ts'
@@ -75,6 +76,7 @@ function openFiles({ processes: opened }: Sandbox): string[] {
   const processes = ofDescriptor(opened)
   for (const process of programsIn(processes)) {
     for (const descriptor of namesIn(`${processes}/${process}/fd`)) {
+      // Processes end while they are looked at.
       const found = attempt(() => statSync(`${processes}/${process}/fd/${descriptor}`, { bigint: true }))
       if (found?.isFile()) open.push(`${found.dev} ${found.ino}`)
     }
@@ -100,15 +102,6 @@ const programsIn = (processes: string): string[] =>
 export const isRunning = ({ processes }: Sandbox): boolean => programsIn(ofDescriptor(processes)).length > 0
 
 const namesIn = (folder: string) => attempt(() => readdirSync(folder)) ?? []
-
-/** Processes end while they are looked at. */
-function attempt<Answer>(look: () => Answer): Answer | undefined {
-  try {
-    return look()
-  } catch {
-    return undefined
-  }
-}
 
 /**
  * An original that is a further name of a file would change together with it. That can happen if the file wasn't removed after all, and then

@@ -1,6 +1,7 @@
 import { lstatSync, type Dirent } from 'node:fs'
 import path from 'node:path'
 import { runProgramNow } from '@tesselwick/shared/processes/start-program.ts'
+import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 import { readdirSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdJudged } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
@@ -75,7 +76,7 @@ export async function relayPrograms({ cwd, env, isNeeded, repository, signal, su
     shells.push(more ? more.then(start) : start())
     return write(
       name,
-      PASSING_ON.replaceAll('REQUESTS', () => quoted(requests)),
+      PASSING_ON.replaceAll('REQUESTS', () => shellQuoted(requests)),
     )
   }
   const script = passingOn('run')
@@ -88,13 +89,13 @@ export async function relayPrograms({ cwd, env, isNeeded, repository, signal, su
     const stages = STAGING_HOOKS.test(path.basename(hook))
     const passed = MESSAGE_HOOKS.test(path.basename(hook)) ? 'MESSAGE="$1" ' : stages ? 'STAGES=1 ' : ''
     if (stages) staging ??= passingOn('stage', inCopy(repository, path.join(folder, 'copy'), held, shell))
-    write(path.join(HOOKS, path.basename(hook)), `${passed}exec ${quoted((stages && staging) || script)} ${quoted(hook)} "$@"`)
+    write(path.join(HOOKS, path.basename(hook)), `${passed}exec ${shellQuoted((stages && staging) || script)} ${shellQuoted(hook)} "$@"`)
   }
   const replaced = programs.map(({ key, value }, index) => {
     const { command, given } = commandLineOf(key, value)
-    const file = write(`program-${index}`, `exec ${quoted(script)} /bin/sh -c ${quoted(command)} sh "$@"`)
+    const file = write(`program-${index}`, `exec ${shellQuoted(script)} /bin/sh -c ${shellQuoted(command)} sh "$@"`)
     // Only this one is a program's path. The others are command lines.
-    return `${key}=${key.startsWith('gpg.') ? file : [quoted(file), ...given].join(' ')}`
+    return `${key}=${key.startsWith('gpg.') ? file : [shellQuoted(file), ...given].join(' ')}`
   })
   return {
     script,
@@ -151,7 +152,7 @@ const COPIED = new Set([HOOKS, 'info', 'logs', 'refs', 'reftable', 'worktrees'])
 /** git puts quoted values in the place of `%f` and the like, or else adds its arguments at the end. */
 function commandLineOf(key: string, value: string): { command: string; given: string[] } {
   const given = [...new Set(value.match(/%[fABLOPSXY]/g))]
-  if (given.length === 0) return { command: `${key.startsWith('gpg.') ? quoted(value) : value} "$@"`, given }
+  if (given.length === 0) return { command: `${key.startsWith('gpg.') ? shellQuoted(value) : value} "$@"`, given }
   return { command: value.replace(/(["']?)(%[fABLOPSXY])\1/g, (_all, _quote, sign: string) => `"$${given.indexOf(sign) + 1}"`), given }
 }
 
@@ -195,9 +196,6 @@ export function hooksOf({ commonDir, workTree = commonDir }: Repository, obeyed:
     return found?.isFile() && (found.mode & 0o111) !== 0 ? file : []
   })
 }
-
-/** A word of a command line. */
-export const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`
 
 /**
  * What git starts. It writes the request as a script, and connects its own input and output to that. Programs that were started before could

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { joint } from '@tesselwick/shared/joint.ts'
 import { appPath } from '@tesselwick/shared/processes/start-program.ts'
+import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { currentCall } from '../../../base/turns/call-context.ts'
 import { statsAt } from '../../../permissions/places/host-paths.ts'
@@ -17,7 +18,7 @@ import { nativeSandboxOff } from '../../sandbox/wrap.ts'
 import { changeRepositories, isProtected, mayChange } from './change-repositories.ts'
 import { isAddress, valueOf, type GitLine } from './command-line.ts'
 import { cutSettings, keepSubmoduleSettings, unsafeInside, type Unsafe } from './embedded-repositories.ts'
-import { quoted, relayPrograms } from './relayed-programs.ts'
+import { relayPrograms } from './relayed-programs.ts'
 import { isAllowedSetting } from './settings/allowed-settings.ts'
 import { judgingWorktrees } from './settings/judge-worktrees.ts'
 import { GitFailure, settingsChange } from './settings/setting-commands.ts'
@@ -189,7 +190,7 @@ function withCommandPassedOn(subcommand: string, rest: readonly string[], at: nu
   const given = rest.slice(at)
   // A single word is a whole command line.
   const command = [script, ...(given.length === 1 ? ['/bin/sh', '-c', ...given] : given)]
-  return [...rest.slice(0, at), ...(subcommand === 'submodule' ? [command.map(quoted).join(' ')] : command)]
+  return [...rest.slice(0, at), ...(subcommand === 'submodule' ? [command.map(shellQuoted).join(' ')] : command)]
 }
 
 /** Remotes on this computer. git starts another one there, which obeys the settings of that repository. */
@@ -217,8 +218,8 @@ function localRemotes({ options, subcommand, words }: GitLine, settings: string,
  * hooks don't run.
  */
 function otherEnds(locals: readonly { name?: string }[], script: string, changesProtected: boolean) {
-  const reads = `${quoted(script)} git-upload-pack`
-  const writes = changesProtected ? 'git -c core.hooksPath=/dev/null receive-pack' : `${quoted(script)} git-receive-pack`
+  const reads = `${shellQuoted(script)} git-upload-pack`
+  const writes = changesProtected ? 'git -c core.hooksPath=/dev/null receive-pack' : `${shellQuoted(script)} git-receive-pack`
   return {
     forRun: locals.flatMap(({ name }) =>
       name === undefined ? [] : [`remote.${name}.uploadpack=${reads}`, `remote.${name}.receivepack=${writes}`],

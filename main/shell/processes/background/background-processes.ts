@@ -1,5 +1,6 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { withLineEnd } from '@tesselwick/shared/with-line-end.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { BoundedText } from '../../output/bounded-text.ts'
@@ -166,15 +167,13 @@ function appendFinalOutput({ handle, log }: ProcessRecord, output: string) {
   const more = handle.streamedGoesOnWith(output)
   if (more === '') return
   const addition = more
-    ? withLineBreak(more)
+    ? withLineEnd(more)
     : output
-      ? `[final shell output]\n${withLineBreak(output)}`
+      ? `[final shell output]\n${withLineEnd(output)}`
       : '[final shell output was empty; earlier live subprocess output was consumed or redirected by the shell]\n'
   handle.buffer.write(addition)
   void log.write(more ? addition : `\n${addition}`)
 }
-
-const withLineBreak = (text: string) => (text.endsWith('\n') ? text : `${text}\n`)
 
 /** Waits for more output, a new state, the time limit or an abort, whichever comes first. */
 function waitForChange(record: ProcessRecord, timeoutMs: number, signal?: AbortSignal): Promise<void> {

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { escapeMarkup } from '@tesselwick/shared/escape-markup.ts'
 import { withAllLetters } from '@tesselwick/shared/processes/all-letters.ts'
 import { appPath, personsPath } from '@tesselwick/shared/processes/start-program.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
@@ -51,6 +52,7 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
       ...(iconPath ? [`--icon=${iconPath}`] : []),
       ...(silent ? ['--hint=boolean:suppress-sound:true'] : []),
     ]
+    // Notifications may contain markup, but the person's text isn't markup.
     const texts = ['--', title, ...(body ? [escapeMarkup(body)] : [])]
     const shown = await tool('notify-send', ['--print-id', ...look, ...texts])
     if (shown.notFound) return fail(new Error('To see notifications, install notify-send (libnotify).'))
@@ -213,6 +215,3 @@ const kdialog = {
     ]
   },
 }
-
-/** Notifications may contain markup, but the person's text isn't markup. */
-const escapeMarkup = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')

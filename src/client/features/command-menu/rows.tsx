@@ -26,6 +26,7 @@ import { RowProject } from '../chat/projects/late-projects.ts'
 import type { Place } from '../../common/screen-names/places.ts'
 import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
 import type { MenuApp, MenuDebugPage, MenuFile, MenuPage } from './services.ts'
+import { bareAddress } from '../../common/files/typed-path/matches.ts'
 
 const MOST_CHATS = 12
 /** These are found by their texts, and come last. */
@@ -210,9 +211,6 @@ function filesNamed(words: string, sources: MenuSources, actions: MenuActions): 
   if (!all.length) return { files: opened.map((match) => ({ ...rowOf(match), isPartial: true })), more: [] }
   return { files: all.slice(0, MOST_FILES), more: all.slice(MOST_FILES, MOST_FILES + MOST_MORE_FILES) }
 }
-
-/** An address as rows show it. */
-const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\/(?:www\.)?/i, '').replace(/\/$/, '')
 
 /** What a page without a title is called. */
 function pageNameOf(url: string): string {

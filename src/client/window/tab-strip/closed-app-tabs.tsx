@@ -1,5 +1,6 @@
 import { useAtomValue } from 'jotai'
 import { useCallback, useContext, useMemo, type ReactNode } from 'react'
+import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { browserTargetOf } from '../../../shared/browser/targets.ts'
 import { matchScreen } from '../../../shared/screen-routes.ts'
 import { siteGroupOf } from '../../../shared/tab-groups.ts'
@@ -57,18 +58,9 @@ export function useAppTabPresentation({ chatTitles, childTitles }: Titles): (add
       )
       return { title: title || hostOf(url) || 'Page', icon, ...(url !== undefined && { url }) }
     }
-    return answeredOnce(present)
+    // Unchanged tabs don't render again.
+    return onceEach(present)
   }, [appsBySlug, chatTitles, childTitles, fileTitles, putAway, volumes, windowTabs])
-}
-
-/** Caches the result for each address, so that unchanged tabs don't re-render. */
-function answeredOnce(present: (address: string) => TabPresentation): (address: string) => TabPresentation {
-  const known = new Map<string, TabPresentation>()
-  return (address) => {
-    const presentation = known.get(address) ?? present(address)
-    known.set(address, presentation)
-    return presentation
-  }
 }
 
 const hostOf = (url: string | undefined) => url && URL.parse(url)?.hostname

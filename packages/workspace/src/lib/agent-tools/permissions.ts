@@ -75,7 +75,7 @@ export type ChatPermissions = z.infer<typeof ChatPermissionsSchema>
 
 const ProjectPermissionsSchema = z.object({ folders: z.array(z.object({ path: HostPathSchema, addedAt: TimeSchema })) })
 
-const noChatPermissions = (): ChatPermissions => ({ grants: [], appGrants: [], denials: [] })
+export const noChatPermissions = (): ChatPermissions => ({ grants: [], appGrants: [], denials: [] })
 const entries = z.record(z.string(), z.unknown()).catch({})
 const list = z.array(z.unknown())
 

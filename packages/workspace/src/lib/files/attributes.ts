@@ -1,4 +1,5 @@
 import { createRequire } from 'node:module'
+import { attempt } from '@tesselwick/shared/attempt.ts'
 
 /**
  * Gives a file or folder what else the system keeps with another one: tags, where it was downloaded from, who else may open it. Does what
@@ -7,16 +8,17 @@ import { createRequire } from 'node:module'
 export function copyAttributes(from: string, to: string): void {
   const attributes = systemAttributes()
   if (!attributes) return
-  for (const name of tried(() => attributes.listAttributesSync(from)) ?? []) {
+  // The package's errors don't tell what disks refuse from what is missing.
+  for (const name of attempt(() => attributes.listAttributesSync(from)) ?? []) {
     if (name.startsWith(SYSTEMS_OWN)) continue
     // One may have been removed meanwhile, and another disk may refuse some of them.
-    tried(() => attributes.setAttributeSync(to, name, attributes.getAttributeSync(from, name) ?? ''))
+    attempt(() => attributes.setAttributeSync(to, name, attributes.getAttributeSync(from, name) ?? ''))
   }
 }
 
 /** Sets one of these, where the disk keeps any. */
 export const setAttribute = (file: string, name: string, value: string): void =>
-  tried(() => systemAttributes()?.setAttributeSync(file, name, value))
+  attempt(() => systemAttributes()?.setAttributeSync(file, name, value))
 
 /** These say what the system thinks of a file's content and place. It gives each file its own. */
 const SYSTEMS_OWN = 'security.'
@@ -29,13 +31,4 @@ let loaded: { attributes: Attributes | undefined } | undefined
  * in the bundled app, too.
  */
 const systemAttributes = () =>
-  (loaded ??= { attributes: tried(() => createRequire(import.meta.url)('@napi-rs/xattr') as Attributes) }).attributes
-
-/** The package's errors don't tell what disks refuse from what is missing. */
-function tried<Answer>(work: () => Answer): Answer | undefined {
-  try {
-    return work()
-  } catch {
-    return undefined
-  }
-}
+  (loaded ??= { attributes: attempt(() => createRequire(import.meta.url)('@napi-rs/xattr') as Attributes) }).attributes

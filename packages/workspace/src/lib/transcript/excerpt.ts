@@ -1,4 +1,5 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { lineAt } from '@tesselwick/shared/line-at.ts'
 import { parseFilesBlock } from '@tesselwick/shared/reply-fences/files-block.ts'
 import { parseMessage } from '@tesselwick/shared/reply-fences/message.ts'
 import { plainLine } from '@tesselwick/shared/plain-line.ts'
@@ -49,12 +50,6 @@ function* lines(text: string): Generator<{ next: number; written: string }> {
     yield { next: end + 1, written: text.slice(start, end) }
     start = end + 1
   }
-}
-
-/** The line that begins at `start`. */
-function lineAt(text: string, start: number): string {
-  const end = text.indexOf('\n', start)
-  return text.slice(start, end < 0 ? undefined : end)
 }
 
 function backticks(line: string): number {

@@ -1,5 +1,6 @@
 import { endOfText, startOfText } from '@tesselwick/shared/cut-text.ts'
 import { z } from 'zod'
+import { present } from '@tesselwick/shared/present.ts'
 import { HandOffSchema } from '../agent-tools/tools/bash.ts'
 import { NO_IMAGE_MODEL } from '../agent-tools/tools/no-image-model.ts'
 import { connectAppResults } from '../agent-tools/tools/connect-app.ts'
@@ -301,11 +302,3 @@ const putsUpCard = (tool: string, { asks, state }: StepOutput) =>
 
 const outputOf = (call: ToolPart): StepOutput =>
   call.state === 'output-available' ? (StepOutputSchema.safeParse(call.output).data ?? {}) : {}
-
-type Present<Fields> = { [Key in keyof Fields as undefined extends Fields[Key] ? never : Key]: Fields[Key] } & {
-  [Key in keyof Fields as undefined extends Fields[Key] ? Key : never]?: Exclude<Fields[Key], undefined>
-}
-/** Removes undefined fields. */
-function present<Fields extends object>(fields: Fields): Present<Fields> {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Present<Fields>
-}

@@ -1,3 +1,4 @@
+import { haveSameItems } from '@tesselwick/shared/have-same-items.ts'
 import { pathParent } from './listing-index.ts'
 
 /** The selected rows of a listing: none, one, or several with one that leads. */
@@ -32,11 +33,8 @@ export function sameSelection(left: ListingSelection, right: ListingSelection): 
   if (left.several === right.several) return true
   if (!left.several || !right.several) return false
   const { anchor, paths, range } = left.several
-  return anchor === right.several.anchor && sameList(paths, right.several.paths) && sameList(range, right.several.range)
+  return anchor === right.several.anchor && haveSameItems(paths, right.several.paths) && haveSameItems(range, right.several.range)
 }
-
-const sameList = (left: readonly string[], right: readonly string[]) =>
-  left.length === right.length && left.every((path, index) => path === right[index])
 
 /** The same selection after some rows got other paths. Those without one are no longer selected. */
 export function selectionAfter({ lead, several }: ListingSelection, pathAfter: (path: string) => string | null): ListingSelection {

@@ -1,5 +1,6 @@
 import type { Element, ElementContent, Root } from 'hast'
 import type { List, Nodes, Parents, Root as SyntaxRoot } from 'mdast'
+import { haveSameItems } from '@tesselwick/shared/have-same-items.ts'
 import { numberItems, type Numbered } from '@tesselwick/shared/markdown/item-numbers.ts'
 import type { OpenEnd } from '../streaming/open-end.ts'
 import { each } from './references.ts'
@@ -46,12 +47,12 @@ export function growingTree(source: string, end: OpenEnd, growth: Growth, reader
   const loose = around.map((node, depth) => isLoose(node) || settled.loose[depth])
   space(around, loose)
   goOnCounting(around, settled.numbered)
-  const before = areAlike(loose, settled.loose) ? settled.tree : spacedTree(settled, loose, reader)
+  const before = haveSameItems(loose, settled.loose) ? settled.tree : spacedTree(settled, loose, reader)
   return join(before, reader.elements(part), end.depth)
 }
 
 function settle(source: string, end: OpenEnd, last: Settled | undefined, reader: BlockReader): Settled {
-  const known = last && areAlike(last.key, reader.key) && source.startsWith(last.source) ? last : undefined
+  const known = last && haveSameItems(last.key, reader.key) && source.startsWith(last.source) ? last : undefined
   if (known?.end.at === end.at) return known
   // A tag may have closed since.
   if (known && !known.tree) return settle(source, end, undefined, reader)
@@ -80,15 +81,12 @@ function settle(source: string, end: OpenEnd, last: Settled | undefined, reader:
 }
 
 function spacedTree(settled: Settled, loose: boolean[], reader: BlockReader): Root {
-  if (settled.spaced && areAlike(settled.spaced.loose, loose)) return settled.spaced.tree
+  if (settled.spaced && haveSameItems(settled.spaced.loose, loose)) return settled.spaced.tree
   const part = reader.settled(settled.source)
   space(lastIn(part.syntax, settled.end.depth), loose)
   settled.spaced = { loose, tree: reader.elements(part) }
   return settled.spaced.tree
 }
-
-const areAlike = (one: readonly unknown[], other: readonly unknown[]) =>
-  one.length === other.length && one.every((value, index) => value === other[index])
 
 /** The elements that the opening lines have created, outermost first. */
 function openedIn(syntax: SyntaxRoot, depth: number): Nodes[] {

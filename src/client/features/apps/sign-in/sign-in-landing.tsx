@@ -1,12 +1,13 @@
 import { useAtom, useAtomValue } from 'jotai'
 import { useEffect } from 'react'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import { withoutKeys } from '@tesselwick/shared/without-keys.ts'
 import { appHref } from '../../../../shared/screen-routes.ts'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { useWindow, type WindowContextValue } from '../../../common/tabs/context.ts'
 import { AppIcon } from '../app-icon.tsx'
 import { useWorkspaceApps } from '../use-apps.ts'
-import { settledSignIns, signInsWaitingAtom, withoutSignIns } from './waiting.ts'
+import { settledSignIns, signInsWaitingAtom } from './waiting.ts'
 
 /** Reports the end of an app's sign-in. If no chat is waiting for it, also returns to the app's page. */
 function useSignInLanding(openScreen: WindowContextValue['openScreen']): void {
@@ -16,7 +17,7 @@ function useSignInLanding(openScreen: WindowContextValue['openScreen']): void {
     const settled = apps ? settledSignIns(waiting, apps) : []
     if (!settled.length) return
     setWaiting((now) =>
-      withoutSignIns(
+      withoutKeys(
         now,
         settled.map(({ app }) => app.slug),
       ),

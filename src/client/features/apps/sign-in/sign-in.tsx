@@ -1,3 +1,4 @@
+import { withoutKeys } from '@tesselwick/shared/without-keys.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useMutation } from '@tanstack/react-query'
 import { useContext } from 'react'
@@ -10,7 +11,7 @@ import { Button } from '../../../kit/ui/button.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { WindowContext } from '../../../common/tabs/context.ts'
-import { signInsWaitingAtom, withoutSignIns } from './waiting.ts'
+import { signInsWaitingAtom } from './waiting.ts'
 
 /**
  * An app's own sign-in, in the window's browser or in the computer's default one, where the person may already be signed in. If the service
@@ -116,7 +117,7 @@ function useStartSignIn({ connection, credentialOrigin: origin, slug }: ListedAp
   }
   const own = Object.hasOwn(waiting, slug) ? waiting[slug] : undefined
   function cancel(state: string) {
-    setWaiting((now) => withoutSignIns(now, [slug]))
+    setWaiting((now) => withoutKeys(now, [slug]))
     cancelling.mutate({ state })
   }
   return {

@@ -31,6 +31,3 @@ export function settledSignIns(waiting: WaitingSignIns, apps: readonly ListedApp
     return isOver && connection?.updatedAt !== own.from ? { ...own, app, isConnected: false } : []
   })
 }
-
-export const withoutSignIns = (waiting: WaitingSignIns, slugs: readonly string[]): WaitingSignIns =>
-  Object.fromEntries(Object.entries(waiting).filter(([slug]) => !slugs.includes(slug)))

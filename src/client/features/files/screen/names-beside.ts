@@ -1,3 +1,5 @@
+import { decodedSegment } from '../../../../shared/screens/address.ts'
+
 /** Where Markdown and pages lead: links, pictures, scripts and styles. */
 const TARGET = /\]\(\s*(?:<([^>\n]+)>|([^)\s]+))|\b(?:src|href|poster)\s*=\s*(?:"([^"]+)"|'([^']+)')/g
 
@@ -7,15 +9,7 @@ export function namesBeside(text: string): string[] {
     const target = found.slice(1).find((each) => each !== undefined) ?? ''
     if (/^(?:[a-z][a-z\d+.-]*:|[/\\#?])/i.test(target)) return ''
     const [name] = target.replace(/^(?:\.\/)+/, '').split(/[/?#]/)
-    return decoded(name)
+    return decodedSegment(name)
   })
   return Array.from(new Set(names)).filter((name) => !['', '.', '..', '.git'].includes(name.toLowerCase()) && !/[/\\]/.test(name))
-}
-
-function decoded(name: string): string {
-  try {
-    return decodeURIComponent(name)
-  } catch {
-    return name // The name has a percent sign of its own.
-  }
 }

@@ -1,3 +1,4 @@
+import { present } from '@tesselwick/shared/present.ts'
 import { listingPathIn } from '../../../common/files/listing/listing-path.ts'
 import type { ListingView } from '../listing/contracts.ts'
 import { pathParent } from '../../../common/files/listing/listing-index.ts'
@@ -60,7 +61,7 @@ const textIn = (value: unknown) => (typeof value === 'string' ? value : undefine
 /** Reads the step from an address's search parameters. They may come from anywhere, so invalid values are ignored. */
 export function filesStepIn(search: Readonly<Record<string, unknown>>): FilesStep {
   const { root, path, select, query, view, file, tree, source, version } = search
-  return withoutAbsent({
+  return present({
     root: textIn(root) || '~',
     path: textIn(path) ?? '',
     // The router parses names such as "2024", "true" or "null" as values of other types.
@@ -73,10 +74,6 @@ export function filesStepIn(search: Readonly<Record<string, unknown>>): FilesSte
     version: textIn(version),
   })
 }
-
-/** Removes undefined fields, which an address wouldn't keep. */
-const withoutAbsent = (step: FilesStep): FilesStep =>
-  Object.fromEntries(Object.entries(step).filter(([, value]) => value !== undefined)) as FilesStep
 
 /** The type makes sure that no field is forgotten here. */
 const FIELDS = Object.keys({
@@ -102,7 +99,7 @@ export function settleArrival(step: FilesStep, viewOf: (root: string, path: stri
   const { file, tree } = step
   const placed =
     file !== undefined && tree !== undefined ? { ...step, root: tree, path: '', select: listingPathIn(tree, file) || undefined } : step
-  return withoutAbsent({ ...placed, view: viewOf(placed.root, placed.path) })
+  return present({ ...placed, view: viewOf(placed.root, placed.path) })
 }
 
 /** Returns the folder that columns show for a selection: the selected folder, or the one that contains the file. */
@@ -118,7 +115,7 @@ function selecting(step: FilesStep, path: string | null | undefined, several = f
 /** Returns the step after an intent, even if it is the same as before. */
 export function applied(step: FilesStep, intent: Exclude<FilesIntent, { type: 'endSpring' }>): Written {
   const { step: next, write } = appliedFields(step, intent)
-  return { step: withoutAbsent(next), write }
+  return { step: present(next), write }
 }
 
 function appliedFields(step: FilesStep, intent: Exclude<FilesIntent, { type: 'endSpring' }>): Written {
@@ -245,7 +242,7 @@ function leftFileIn({ file, path, root, select }: FilesStep, next: FilesStep): F
 /** Handles a new address for what the tab shows, after it has moved. Whatever the tab hasn't written to its address yet stays. */
 export function readdressedStep(shown: ShownStep, routed: FilesStep): ShownStep {
   const { file, root, tree, version } = routed
-  return { ...shown, step: withoutAbsent({ ...shown.step, file, root, tree, version }), sent: [...shown.sent, routed] }
+  return { ...shown, step: present({ ...shown.step, file, root, tree, version }), sent: [...shown.sent, routed] }
 }
 
 /**

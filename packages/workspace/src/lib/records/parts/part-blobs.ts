@@ -1,3 +1,4 @@
+import { isPlainObject } from '@tesselwick/shared/is-record.ts'
 import type { SessionMessagePart } from '../../session-message/part.ts'
 import { isToolPart } from '../../session-message/predicates.ts'
 import { isBlobName } from '../format/blobs.ts'
@@ -65,9 +66,3 @@ const then = (values: unknown[] | Promise<unknown[]>, next: (values: unknown[]) 
   values instanceof Promise ? values.then(next) : next(values)
 
 const isSame = (one: unknown[], other: unknown[]) => one.every((value, index) => Object.is(value, other[index]))
-
-function isPlainObject(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== 'object' || value === null) return false
-  const prototype: unknown = Object.getPrototypeOf(value)
-  return prototype === Object.prototype || prototype === null
-}

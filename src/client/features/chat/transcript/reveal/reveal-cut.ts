@@ -1,4 +1,5 @@
 import { endsFence, fenceMarksOf } from '@tesselwick/shared/code-fences.ts'
+import { lineAt } from '@tesselwick/shared/line-at.ts'
 
 /** Scripts without spaces between words. Text in them may be cut between any two characters. */
 const UNSPACED =
@@ -54,10 +55,6 @@ function wholeRows(text: string, cut: number): number {
 }
 
 const startOfLine = (text: string, at: number) => (at === 0 ? 0 : text.lastIndexOf('\n', at - 1) + 1)
-function lineAt(text: string, start: number): string {
-  const end = text.indexOf('\n', start)
-  return text.slice(start, end < 0 ? undefined : end)
-}
 function isTableLine(text: string, start: number): boolean {
   const line = lineAt(text, start)
   return TABLE_LINE.test(line) || TABLE_DIVIDER.test(line)

@@ -41,7 +41,7 @@ test('a person gets from the first screen to the first answer by keyboard alone,
   await before.keyboard.press('Enter')
   await heading(before, 'A folder for your work')
   await before.keyboard.press('Enter')
-  await heading(before, 'Connect your AI')
+  await heading(before, 'Connect an AI model')
   const identity = () => readFileSync(path.join(home, 'Documents/Tesselwick/.tesselwick/workspace.json'), 'utf8')
   const placed = identity()
   process.kill(killed.pid, 'SIGKILL')
@@ -50,7 +50,7 @@ test('a person gets from the first screen to the first answer by keyboard alone,
 
   const app = await start()
   const window = await sizedWindow(app)
-  await heading(window, 'Connect your AI')
+  await heading(window, 'Connect an AI model')
   expect(identity()).toBe(placed)
   await tabTo(window, 'Add key')
   await window.keyboard.press('Enter')

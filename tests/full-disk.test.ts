@@ -157,7 +157,7 @@ test(
     const window = await sizedWindow(app)
     await press(window, 'Get started')
     await press(window, 'Continue')
-    await window.getByRole('heading', { name: 'Connect your AI' }).waitFor()
+    await window.getByRole('heading', { name: 'Connect an AI model' }).waitFor()
     fill()
     // The room that the app keeps back for what matters most is used up as well.
     for (const piece of globSync(`${home}/**/.~reserve/.~*`)) rmSync(piece)

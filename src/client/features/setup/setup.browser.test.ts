@@ -110,7 +110,7 @@ test('Back and Not now move through the steps, the theme applies at once, and th
   expect(await page.locator('[data-setup-leaving]').evaluateAll(isStuck)).toBe(false)
   await page.getByRole('heading', { name: 'Pick a theme' }).waitFor()
   await page.getByRole('button', { name: 'Back' }).click()
-  await page.getByRole('heading', { name: 'Connect your AI' }).waitFor()
+  await page.getByRole('heading', { name: 'Connect an AI model' }).waitFor()
   await page.getByRole('button', { name: 'Not now' }).click()
   await page.getByRole('radio', { name: 'Light' }).press('ArrowRight')
   await expect.poll(() => page.evaluate(() => document.documentElement.className)).toContain('dark')
@@ -121,6 +121,7 @@ test('Back and Not now move through the steps, the theme applies at once, and th
       .catch(() => 'covered'),
   ).toBe('covered')
   await page.getByRole('button', { name: 'Continue' }).click()
+  await page.getByRole('heading', { name: 'One thing is left' }).waitFor()
   await page.getByRole('button', { name: 'Open Tesselwick' }).click()
   await page.getByRole('button', { name: 'The app' }).click()
   await expect.poll(() => title(page).count()).toBe(0)

@@ -8,6 +8,7 @@ import { SetupPageSwitch } from '../frame/page-switch.tsx'
 import type { SetupStepProps } from '../frame/setup-screen.tsx'
 import { SetupPage } from '../setup-page.tsx'
 import { ThemeOptionButton } from './theme-option-button.tsx'
+import { openLogin } from '../../../common/modals/login-modal.ts'
 import { useLiveUser } from '../../../common/base/use-live-user.ts'
 import { BrandMark } from '../../../kit/ui/brand-mark.tsx'
 import { Button } from '../../../kit/ui/button.tsx'
@@ -20,12 +21,12 @@ const THEMES: readonly { label: string; value: Theme }[] = [
 const STEPS: Partial<Record<string, number>> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }
 
 /** Chooses the theme, and ends setup. Only finishing counts as an answer, so someone who quits earlier returns to this step. */
-export function LookStep({ isNewStepOnly, onBack, onContinue, onFinish }: SetupStepProps) {
+export function LookStep({ facts, isNewStepOnly, onBack, onContinue, onFinish }: SetupStepProps) {
   const [isAllSet, setAllSet] = useState(false)
   return (
     <SetupPageSwitch depth={isAllSet ? 1 : 0} page={isAllSet ? 'all-set' : 'look'}>
       {isAllSet ? (
-        <AllSetPage onFinish={onFinish} />
+        <AllSetPage hasAI={facts.hasUsableAI} onFinish={onFinish} />
       ) : (
         <LookPage onBack={onBack} onContinue={isNewStepOnly ? onContinue : () => setAllSet(true)} />
       )}
@@ -76,8 +77,13 @@ function LookPage({ onBack, onContinue }: Pick<SetupStepProps, 'onBack' | 'onCon
 /** The first word of the account's name. Undefined if the name is empty. */
 const firstNameOf = (name: string | undefined): string | undefined => name?.trim().split(/\s+/)[0] || undefined
 
-function AllSetPage({ onFinish }: { onFinish: () => void }) {
+/** The last page. Without a model the app can't answer yet, so the page leads to connecting one. */
+function AllSetPage({ hasAI, onFinish }: { hasAI: boolean; onFinish: () => void }) {
   const firstName = firstNameOf(useLiveUser().data?.name)
+  const connect = () => {
+    onFinish()
+    openLogin()
+  }
   return (
     <SetupPage
       align="center"
@@ -88,12 +94,20 @@ function AllSetPage({ onFinish }: { onFinish: () => void }) {
           <BrandMark size={88} />
         </div>
       }
-      subtitle="Welcome to Tesselwick"
-      title={firstName ? `You’re all set, ${firstName}!` : 'You’re all set!'}
+      {...(hasAI
+        ? { subtitle: 'Welcome to Tesselwick', title: firstName ? `You’re all set, ${firstName}!` : 'You’re all set!' }
+        : { subtitle: 'Tesselwick needs an AI model.', title: 'One thing is left' })}
     >
-      <Button className="self-center px-4.5" data-way-on onClick={onFinish} type="button" variant="brand">
-        Open Tesselwick
-      </Button>
+      <div className="flex flex-wrap justify-center gap-2">
+        {!hasAI && (
+          <Button className="px-4.5" data-way-on onClick={connect} type="button" variant="brand">
+            Connect a model
+          </Button>
+        )}
+        <Button className="px-4.5" data-way-on={hasAI || undefined} onClick={onFinish} type="button" variant={hasAI ? 'brand' : 'outline'}>
+          Open Tesselwick
+        </Button>
+      </div>
     </SetupPage>
   )
 }

@@ -146,7 +146,7 @@ function ChoicesPage({ hasAI, hasPlatform, onBack, onContinue, open }: ChoicesPa
         )
       }
       subtitle="Tesselwick works with AI you already have. One is enough to start."
-      title="Connect your AI"
+      title="Connect an AI model"
     >
       <SetupRowList>
         {hasPlatform && account}

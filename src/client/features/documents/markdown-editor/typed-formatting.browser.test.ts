@@ -45,8 +45,8 @@ test('dates, prices, blanks and names of files stay as they were typed', async (
   await page.keyboard.press('End')
   await typeLines(page, ['', ...PLAIN])
   expect((await lines(page, '> p')).slice(1, -1)).toEqual(PLAIN)
-  const items = ['4. May 1862 wedding', '1893. The flood', '* 1834 in Ulm', '# 3', '> 5 km']
-  for (const [index, list] of ['ul', 'ol'].entries()) {
+  const signs = ['* 1834 in Ulm', '# 3', '> 5 km']
+  for (const [index, [list, items]] of Object.entries({ ul: ['4. May 1862 wedding', '1893. The flood', ...signs], ol: signs }).entries()) {
     await page.getByText('one', { exact: true }).nth(index).click()
     await page.keyboard.press('End')
     await typeLines(page, ['', ...items])
@@ -90,8 +90,23 @@ test('a list begins with 1, goes on with its next number, and shows the numbers 
   expect(await page.locator('.ProseMirror > ol').evaluate((list) => getComputedStyle(list).contentVisibility)).toBe('visible')
   await page.getByText('Start').click()
   await page.keyboard.press('End')
-  await typeLines(page, ['', '1. one', 'two', '', '3. three', '2. May'])
-  await expect.poll(onDisk).toContain('Start\n\n1. one\n2. two\n3. three\n4. 2\\. May\n')
+  await typeLines(page, ['', '1. one', 'two', '', '3. three'])
+  await expect.poll(onDisk).toContain('Start\n\n1. one\n2. two\n3. three\n')
+})
+
+test.each([
+  ['dates', 'Start\n', ['', '1. Mai Feier', '3. Mai Ausflug', '7. Mai Ende'], 'Start\n\n1. Mai Feier\n3. Mai Ausflug\n7. Mai Ende\n'],
+  ['the first of each month', 'Start\n', ['', '1. Januar', '1. Februar', '1. März'], 'Start\n\n1. Januar\n1. Februar\n1. März\n'],
+  ['1 again, which all items may have in the file', '1. one\n1. Start\n', ['', '1. x'], '1. one\n1. Start\n1. 1\\. x\n'],
+  ['a date below counted items', '1. one\n2. Start\n', ['', '24. May'], '1. one\n2. Start\n24. May\n'],
+  ['a date between counted items', '1. one\n2. Start\n3. three\n', ['', '24. May'], '1. one\n2. Start\n24. May\n4. three\n'],
+  ['counted items', 'Start\n', ['', '1. one', '2. two', 'three'], 'Start\n\n1. one\n2. two\n3. three\n'],
+])('a typed number takes the place of the one that the editor has put there: %s', async (_, before, typed, text) => {
+  const { onDisk, page } = await write(before)
+  await page.getByText('Start').click()
+  await page.keyboard.press('End')
+  await typeLines(page, typed)
+  await expect.poll(onDisk).toBe(text)
 })
 
 test('a typed address becomes a link when something follows it, and is written as it is', async () => {

@@ -5,12 +5,16 @@ import { Mapping } from '@milkdown/kit/prose/transform'
 import { $prose } from '@milkdown/kit/utils'
 import { hasOwnNumbers, numbersIn } from '../sync/item-numbers.ts'
 
+/** Marks a transaction in which the person has typed the numbers themselves. */
+export const NUMBERS_TYPED = 'numbers-typed'
+
 /** Gives items new numbers where their list doesn't tell them. */
 export const listNumbers = $prose(
   () =>
     new Plugin({
       appendTransaction(transactions, before, state) {
         if (!transactions.some(({ docChanged }) => docChanged) || transactions.some(isHistoryTransaction)) return null
+        if (transactions.some((transaction) => transaction.getMeta(NUMBERS_TYPED))) return null
         // Other programs tell their numbers.
         if (transactions.every((transaction) => transaction.getMeta('addToHistory') === false)) return null
         const tr = numberNewItems(transactions, before.doc, state) ?? countOn(before, state)

@@ -4,6 +4,7 @@ import { TextSelection, type Transaction } from '@milkdown/kit/prose/state'
 import { canJoin, findWrapping } from '@milkdown/kit/prose/transform'
 import { $inputRule } from '@milkdown/kit/utils'
 import { hasOwnNumbers, numbersIn } from '../sync/item-numbers.ts'
+import { NUMBERS_TYPED } from './list-numbers.ts'
 
 // What turns a line into another block when it is typed at the line's start. Headings, list items and cells may start with any sign: in them,
 // “4. May” is a date.
@@ -47,8 +48,8 @@ function wrap(tr: Transaction, start: number, name: string, attrs: Attrs | null 
 }
 
 /**
- * A marker typed at the start of an item, out of habit, is the one that it already has. Any other sign or number belongs to the words, unless
- * the items have numbers of their own.
+ * A marker typed at the start of an item, out of habit, is the one that it already has. Another number may be a date: in a new item, it takes
+ * the place of the editor's own, and from then on each item has its number. Any other sign belongs to the words.
  */
 const typedAgain = $inputRule(
   () =>
@@ -56,10 +57,18 @@ const typedAgain = $inputRule(
       const $from = doc.resolve(from)
       if (!isItemStart($from)) return null
       const list = $from.node(-2)
-      const number = list.type.name === 'ordered_list' ? numbersIn(list)[$from.index(-2)] : undefined
-      if (typed === (number === undefined ? '- ' : `${number}. `)) return tr.delete(from, to)
-      const isNumber = typed !== '- ' && number !== undefined && hasOwnNumbers(list)
-      return isNumber ? tr.delete(from, to).setNodeAttribute($from.before(-1), 'number', Number.parseInt(typed, 10)) : null
+      const at = $from.index(-2)
+      const numbers = list.type.name === 'ordered_list' ? numbersIn(list) : undefined
+      if (typed === (numbers ? `${numbers[at]}. ` : '- ')) return tr.delete(from, to)
+      if (typed === '- ' || !numbers) return null
+      // Items that count may all have a 1 in the file, and must keep it.
+      const isNew = $from.parent.content.size === to - from && (typed !== '1. ' || list.childCount === 2)
+      if (!isNew && !hasOwnNumbers(list)) return null
+      const start = $from.before(-2)
+      const own = numbers.with(at, Number.parseInt(typed, 10))
+      tr.setNodeAttribute(start, 'order', 1).setMeta(NUMBERS_TYPED, true)
+      list.forEach((_, offset, i) => tr.setNodeAttribute(start + 1 + offset, 'number', own[i]))
+      return tr.delete(from, to)
     }),
 )
 

@@ -3,10 +3,9 @@ import { browserOfCalls } from '../agent-tools/bash-call/bash-services.ts'
 import { pageOfAsk } from '../agent-tools/asks/services.ts'
 import { chatAsks } from '../agent-tools/asks/chat-asks.ts'
 import { taskBrowser } from '../agent/tasks/services.ts'
-import type { BrowserViewManager } from '../base/browser-view-manager.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { publisher } from '../base/publisher.ts'
-import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { workspaceBrowser } from '../base/workspace-config.ts'
 import { newWindowTaker } from '../guests/new-windows.ts'
 import { personsPages } from '../guests/persons-pages.ts'
 import { guests } from '../guests/registry.ts'
@@ -39,24 +38,18 @@ export type AgentBrowserServices = Required<Pick<WindowRequestsServices, 'leftOu
 
 const capture = captureFor('agent-browser')
 
-/** The open workspace's browser pages. */
-function browser(): BrowserViewManager {
-  const pages = getWorkspaceConfig().browser
-  if (!pages) throw new Error('This workspace has no browser')
-  return pages
-}
 const lifetimeOf = (targetId: string) => tabLifetime({ entries: () => guests.records().map(({ entry }) => entry) }, targetId)
 
 /** Lets a chat's agents drive web pages, in tabs that the person can watch. */
 export function agentBrowserRoom({ activity, groupOfTab, leftOutOf, onLeftOut, windowForChat }: AgentBrowserServices) {
-  const chatTabs = createChatTabs({ activity, browser, leftOutOf, tabLifetime: lifetimeOf, windowForChat })
-  const toldTabs = createToldTabs({ browser, chatTabs, lifetimeOf })
+  const chatTabs = createChatTabs({ activity, browser: workspaceBrowser, leftOutOf, tabLifetime: lifetimeOf, windowForChat })
+  const toldTabs = createToldTabs({ browser: workspaceBrowser, chatTabs, lifetimeOf })
   return {
-    procedures: { workspace: createBrowserProcedures({ browser, chatTabs }) },
+    procedures: { workspace: createBrowserProcedures({ browser: workspaceBrowser, chatTabs }) },
     capabilities: [...createWindowCapabilities({ ...chatTabs, asks: chatAsks }), browserScriptCapability],
-    upgrades: (server) => setupCdpWebSocketBridge(server, { browser, tabs: chatTabs, layoutOf: sessionLayout }),
+    upgrades: (server) => setupCdpWebSocketBridge(server, { browser: workspaceBrowser, tabs: chatTabs, layoutOf: sessionLayout }),
     gives: [
-      browserOfCalls.from(createBrowserOfCalls({ bridgeAddress: cdpBridgeAddress, browser, tabs: chatTabs })),
+      browserOfCalls.from(createBrowserOfCalls({ bridgeAddress: cdpBridgeAddress, browser: workspaceBrowser, tabs: chatTabs })),
       newWindowTaker.from(chatTabs.takePopup),
       pageOfAsk.from(toldTabs.pageNow),
       taskBrowser.from({ ...toldTabs, endCommandsOf: ({ sessionId }) => closeAgentBrowserSessionsForSessions([sessionId]) }),

@@ -161,3 +161,10 @@ export type ModelRoutesStore = { read(): ModelRoutes }
 export function getWorkspaceConfig(): WorkspaceConfig {
   return getCurrent() as WorkspaceConfig
 }
+
+/** The open workspace's browser pages. */
+export function workspaceBrowser(): BrowserViewManager {
+  const { browser } = getWorkspaceConfig()
+  if (!browser) throw new Error('This workspace has no browser')
+  return browser
+}

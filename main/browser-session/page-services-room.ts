@@ -4,14 +4,13 @@ import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
 import { isRunning, type DownloadRecord } from '../../src/shared/browser/downloads.ts'
-import type { BrowserViewManager } from '../base/browser-view-manager.ts'
 import { followPlaces } from '../base/files/moves.ts'
 import { logger } from '../base/logger.ts'
 import { workspacePreferences } from '../base/preferences.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { runProgram } from '../base/run-program.ts'
-import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { workspaceBrowser } from '../base/workspace-config.ts'
 import { thisDisk } from '../files/disk/disk.ts'
 import { createSystemPrograms } from '../files/open-with/system-programs.ts'
 import type { ViewRule } from '../files/view-rule.ts'
@@ -114,11 +113,6 @@ export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partiti
     if (!own) throw new Error('The system can’t be asked yet')
     return own
   }
-  function browser(): BrowserViewManager {
-    const pages = getWorkspaceConfig().browser
-    if (!pages) throw new Error('This workspace has no browser')
-    return pages
-  }
   /** The page of a tab in the given window. */
   const recordIn = (windowId: string | undefined, targetId: string) =>
     guests.records().find(({ entry }) => entry.targetId === targetId && entry.hostId === windowId && !entry.closing)
@@ -135,7 +129,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partiti
       },
       store: externalAppLinks,
     }),
-    browser,
+    browser: workspaceBrowser,
     openInAnotherApp: async (address) => unwrap(await system().openAddress(address)),
   })
   const isDeveloperMode = () => workspacePreferences().get('developerMode')

@@ -1,3 +1,4 @@
+import { oneLine } from '@tesselwick/shared/one-line.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { DraftFile } from './draft-file.ts'
 
@@ -16,7 +17,7 @@ type Version = Pick<DraftFile, 'updated' | 'words'> & Pick<SentWords, 'things'>
  * attached something, before it heard of the message.
  */
 export function isSentAs({ things, updated, words }: Version, sent: SentWords): boolean {
-  const [own, its] = [plain(words), plain(sent.words)]
+  const [own, its] = [oneLine(words), oneLine(sent.words)]
   // An earlier version became the message.
   if (updated <= sent.at) return its.includes(own)
   const added = things?.filter((thing) => !sent.things?.includes(thing))
@@ -25,7 +26,4 @@ export function isSentAs({ things, updated, words }: Version, sent: SentWords): 
 }
 
 /** Ignores differences that storing a text can make. */
-export const haveSameWords = (one: string, other: string): boolean => plain(one) === plain(other)
-
-/** A file can't hold half a character, such as a part of an emoji. */
-const plain = (text: string) => text.toWellFormed().replace(/\s+/g, ' ').trim()
+export const haveSameWords = (one: string, other: string): boolean => oneLine(one) === oneLine(other)

@@ -1,5 +1,6 @@
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { oneLine } from '@tesselwick/shared/one-line.ts'
 import type { Result } from '@tesselwick/shared/result.ts'
 import { chatDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { dataHome, MEMORY_FOLDER_NAME, PROJECT_FILE_NAME, SKILLS_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -7,7 +8,6 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import path from 'node:path'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
-import { oneLine } from './chat-markdown/markdown-text.ts'
 import type { SessionOfChat } from './transcript-reads.ts'
 
 // Texts about a chat for the person to copy, so that another agent can continue it or a developer's agent can look into it.

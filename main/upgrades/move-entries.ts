@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { asBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import type { LeftBehind } from '../files/finder-placing/trees.ts'
 import { copyChecked, isCopyElsewhere } from './copy-checked.ts'
 
@@ -11,8 +12,6 @@ const RENAME_ATTEMPTS = 20
 const RENAME_PAUSE_MS = 100
 /** A path. Some names are no valid text and need a buffer. */
 type Place = string | Buffer
-/** Writes a path with one character for each byte. */
-const inBytes = (place: Place) => Buffer.from(place).toString('latin1')
 
 /** Errors on Windows while another program briefly has a file open. */
 const HELD_FOR_A_MOMENT: ReadonlySet<string | undefined> = new Set(['EACCES', 'EBUSY', 'EPERM'])
@@ -46,14 +45,14 @@ export function temporaryCopyOf(target: string): string {
  * thing, before anything is moved. Without it, or if it throws, nothing is. Returns whether the entry was copied.
  */
 export function moveEntrySync(source: Place, target: Place, aside: Place, onLeft?: (left: LeftBehind) => void): boolean {
-  mkdirSync(Buffer.from(path.dirname(inBytes(target)), 'latin1'), { recursive: true })
+  mkdirSync(Buffer.from(path.dirname(asBytes(target)), 'latin1'), { recursive: true })
   try {
     renameRetrying(source, target)
     return false
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
   }
-  const arriving = Buffer.from(temporaryCopyOf(inBytes(target)), 'latin1')
+  const arriving = Buffer.from(temporaryCopyOf(asBytes(target)), 'latin1')
   const left: LeftBehind[] = []
   const leave = (each: LeftBehind) => {
     onLeft?.(each)

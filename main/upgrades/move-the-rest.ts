@@ -3,6 +3,7 @@ import path from 'node:path'
 import { removeHeld } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { asBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import {
   MEMORY_FOLDER_NAME,
   PRIVATE_FOLDER_NAME,
@@ -50,7 +51,6 @@ type Moving = {
 const FULL: ReadonlySet<string | undefined> = new Set(['EDQUOT', 'ENOSPC'])
 
 const bytesOf = (place: string) => Buffer.from(place, 'latin1')
-const inBytes = (place: string) => Buffer.from(place).toString('latin1')
 /** The path of something `Unmoved`, for people and other programs. */
 export const unmovedPath = (from: string, { at }: Pick<Unmoved, 'at'>): string => path.join(from, bytesOf(at).toString())
 
@@ -63,7 +63,7 @@ const isFolder = (place: string) => found(place)?.isDirectory() ?? false
  */
 export function moveTheRest({ aside, from, isDataOnly = false, noteMoves, only, to }: Moving): Unmoved[] {
   const unmoved: Unmoved[] = []
-  const [source, target, gone] = [from, to, aside].map(inBytes)
+  const [source, target, gone] = [from, to, aside].map(asBytes)
   const leave = (at: string, reason: string, code: string | undefined) => {
     const isFull = FULL.has(code)
     unmoved.push({
@@ -232,7 +232,7 @@ export const isAttachment = (at: string): boolean => /^chats\/[^/]+\/attachments
 
 /** The attachments that the data folder's copy lacks, by their paths below that folder, with one character for each byte. */
 export function uncopiedAttachments(from: string, to: string): string[] {
-  const [source, target] = [from, to].map((folder) => path.join(inBytes(folder), PRIVATE_FOLDER_NAME))
+  const [source, target] = [from, to].map((folder) => path.join(asBytes(folder), PRIVATE_FOLDER_NAME))
   // What can't be read wasn't copied either.
   const namesAt = (at: string) => namesBelow(source, at)
   const missingAt = (at: string): string[] => {

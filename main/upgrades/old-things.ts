@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { identityFile } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { z } from 'zod'
 import { entryExists, readEntries } from './entries.ts'
 import {
@@ -26,10 +26,9 @@ export type OldThings = {
 
 /** A field of the workspace's own description, which agents can't write: paths in the workspace that are still to be brought over. */
 const FIELD = 'oldThings'
-const descriptionOf = (rootDir: string) => path.join(workspaceLayout(rootDir).dataDir, 'workspace.json')
 
 export function oldThingsIn(rootDir: string): OldThings {
-  const read = readJsonRecordSync(descriptionOf(rootDir))
+  const read = readJsonRecordSync(identityFile(rootDir))
   const isFirstLook = read.kind === 'missing' || (read.kind === 'read' && read.record[FIELD] === undefined)
   if (isFirstLook) return { isFirstLook, includes: () => true }
   const noted = notedIn(read.kind === 'read' ? read.record : {}).map((name) => path.join(rootDir, name))
@@ -52,7 +51,7 @@ const OPEN_FOLDERS = [
  * `wereAllTried` is set, that is everything in the folders of earlier versions.
  */
 export function noteOldThings(rootDir: string, left: readonly Left[], wereAllTried: boolean): void {
-  updateJsonRecordSync(descriptionOf(rootDir), (record) => {
+  updateJsonRecordSync(identityFile(rootDir), (record) => {
     const untried = () => OPEN_FOLDERS.flatMap((folder) => readEntries(path.join(rootDir, folder)).map((name) => path.join(folder, name)))
     const reported = left.flatMap(({ where }) => (isAtOrIn(rootDir, where) ? path.relative(rootDir, where) : [])).filter(Boolean)
     const known = record[FIELD] === undefined ? [...reported, ...(wereAllTried ? [] : untried())] : notedIn(record)

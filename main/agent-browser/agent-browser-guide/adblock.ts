@@ -1,7 +1,7 @@
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import type { ShellCommandResult } from '../../shell/contracts.ts'
 import type { ChatTabs } from '../chat-tabs/contracts.ts'
-import { refusal } from '../command/refusal.ts'
+import { failed } from './skills.ts'
 
 type AdblockServices = {
   browser: () => Pick<BrowserViewManager, 'contentBlocking'>
@@ -24,5 +24,3 @@ function stateText(workspace: boolean, task: boolean): string {
   if (task) return "Ad blocking is on in this chat's tabs."
   return "Ad blocking is off in this chat's tabs, until `agent-browser adblock on` or the app restarts. The user's own setting is unchanged."
 }
-
-const failed = (text: string): ShellCommandResult => ({ exitCode: 1, stdout: '', stderr: refusal(text) })

@@ -32,4 +32,4 @@ export async function skills(words: readonly string[]): Promise<ShellCommandResu
 }
 
 const printed = (stdout: string): ShellCommandResult => ({ exitCode: 0, stdout, stderr: '' })
-const failed = (text: string): ShellCommandResult => ({ exitCode: 1, stdout: '', stderr: refusal(text) })
+export const failed = (text: string): ShellCommandResult => ({ exitCode: 1, stdout: '', stderr: refusal(text) })

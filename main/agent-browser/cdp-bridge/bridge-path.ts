@@ -1,4 +1,5 @@
-import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
+import { createHmac, randomBytes } from 'node:crypto'
+import { isSameSecret } from '@tesselwick/shared/processes/is-same-secret.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
 
@@ -22,10 +23,5 @@ export function parseCdpBridgePath(url: string): { chatId: string; sessionId: st
   if (!path.startsWith(`${CDP_BASE_PATH}/`)) return undefined
   const [, secret, chatId, sessionId] =
     new RegExp(`^([^/]+)${TASK_SEGMENT}([^/]+)/([^/]+)$`).exec(path.slice(CDP_BASE_PATH.length + 1)) ?? []
-  return secret !== undefined && isSame(secret, secretOf(chatId, sessionId)) ? { chatId, sessionId } : 'refused'
-}
-
-function isSame(given: string, secret: string): boolean {
-  const [one, other] = [Buffer.from(given), Buffer.from(secret)]
-  return one.length === other.length && timingSafeEqual(one, other)
+  return secret !== undefined && isSameSecret(secret, secretOf(chatId, sessionId)) ? { chatId, sessionId } : 'refused'
 }

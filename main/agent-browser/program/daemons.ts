@@ -3,7 +3,7 @@ import { connect } from 'node:net'
 import path from 'node:path'
 import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { readdirSync, readFileSync, rm } from '../../base/files/own-data.ts'
+import { ownNamesIn, readFileSync, rm } from '../../base/files/own-data.ts'
 import { spawnAgentBrowser } from './run.ts'
 import { agentBrowserSocketDir, agentBrowserSocketRoot } from './places.ts'
 
@@ -23,13 +23,13 @@ export async function closeAgentBrowserSessionsForSessions(sessionIds: readonly 
 /** Stops the daemons of app processes that ended without cleaning up. */
 export async function closeAgentBrowserSessionsOfEndedApps(): Promise<void> {
   const root = agentBrowserSocketRoot()
-  const left = namesIn(root).filter((name) => /^[1-9]\d*$/.test(name) && !isProcessAlive(Number(name)))
+  const left = ownNamesIn(root).filter((name) => /^[1-9]\d*$/.test(name) && !isProcessAlive(Number(name)))
   await Promise.all(left.map((name) => closeSocketDir(path.join(root, name))))
 }
 
 /** Stops all daemons of a folder and deletes it. */
 export async function closeSocketDir(socketDir: string): Promise<void> {
-  const names = namesIn(socketDir).flatMap((file) => PID_FILE.exec(file)?.[1] ?? [])
+  const names = ownNamesIn(socketDir).flatMap((file) => PID_FILE.exec(file)?.[1] ?? [])
   await Promise.all(names.map((name) => closeDaemon(socketDir, name)))
   await rm(socketDir, { recursive: true, force: true })
 }
@@ -79,13 +79,5 @@ async function closeDaemon(socketDir: string, name: string): Promise<void> {
     })
   } catch {
     // As above.
-  }
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return [] // The folder doesn't exist yet.
   }
 }

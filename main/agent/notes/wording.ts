@@ -1,3 +1,4 @@
+import { counted } from '@tesselwick/shared/counted.ts'
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
 
 // Puts durations, days and lists into words. Nothing here may read the clock or the computer's settings, because the note of an old message
@@ -29,8 +30,6 @@ export const agoInWords = (at: number, from: number): string =>
 
 /** Returns how long something ran, but at least one second. */
 export const lastedInWords = (ms: number): string => longDuration(Math.max(1000, ms))
-
-export const counted = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`
 
 /** Joins words as in "a", "a and b", "a, b and c". */
 export function listed(words: readonly string[]): string {

@@ -1,9 +1,9 @@
-import { accessSync, constants, existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isOnLocalDisk } from '../../base/disks/local-disk.ts'
-import { shutPlaceIn, describeShutFolder } from '../workspaces/folder-checks/shut-place.ts'
+import { describeShutFolder, isWritable, shutPlaceIn } from '../workspaces/folder-checks/shut-place.ts'
 import { APP_NAME } from './build.ts'
 import { isRootInAnothersHome, userDataFolder } from './user-data-folder.ts'
 
@@ -79,13 +79,4 @@ export function settleTemporaryFolder(): string | undefined {
   if (usable === own) mkdirSync(own, { recursive: true, mode: 0o700 })
   process.env.TMPDIR = usable
   return `The temporary folder ${given} can't be written, so ${APP_NAME} uses ${usable}.`
-}
-
-function isWritable(folder: string): boolean {
-  try {
-    accessSync(folder, constants.W_OK | constants.X_OK)
-    return true
-  } catch {
-    return false
-  }
 }

@@ -1,7 +1,7 @@
 import { lstatSync, readdirSync } from 'node:fs'
 import path from 'node:path'
 import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { identityFile, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { z } from 'zod'
 import { isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 
@@ -27,8 +27,6 @@ const IdentitySchema = z.looseObject({
   chatRecordsConverted: z.boolean().catch(false),
 })
 export type WorkspaceIdentity = z.infer<typeof IdentitySchema> & { name: string }
-
-export const identityFile = (workspacePath: string) => path.join(workspaceLayout(workspacePath).dataDir, 'workspace.json')
 
 export const hasWorkspaceIdentity = (workspacePath: string): boolean =>
   !isOnSilentDisk(workspacePath) && readJsonRecordSync(identityFile(workspacePath)).kind !== 'missing'

@@ -3,6 +3,7 @@ import promises, { type FileHandle } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { shortPlace } from '@tesselwick/desktop/launches/claim-place.ts'
+import { attempt } from '@tesselwick/shared/attempt.ts'
 import { isAtOrIn, isBelow } from '@tesselwick/shared/host-path-within.ts'
 import {
   holdChild,
@@ -87,6 +88,9 @@ export function readdirSync(folder: string, options?: Typed): string[] | Dirent[
     return fs.readdirSync(held?.at('') ?? at, options as Typed)
   })
 }
+
+/** The names in a folder. None if it is missing or can't be listed. */
+export const ownNamesIn = (folder: string): string[] => attempt(() => readdirSync(folder)) ?? []
 
 type FolderOptions = { mode?: number; recursive?: boolean }
 export const mkdir = async (folder: string, options?: FolderOptions): Promise<void> => mkdirSync(folder, options)

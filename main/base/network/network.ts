@@ -3,7 +3,7 @@ import type { Socket } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { onceEach } from '@tesselwick/shared/once-each.ts'
-import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
+import { textNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import type { Agent, Dispatcher } from 'undici'
 import { captureFor } from '../capture-exception.ts'
 import { writeWholeFile } from '../files/write-whole-file.ts'
@@ -47,7 +47,7 @@ export async function joinNetwork({ certificatesFile: file, ...given }: Joining)
   const named = CERTIFICATE_VARIABLES.flatMap((name) => environment[name] || [])
   const trusting = trustSystemCertificates(named).then((certificates) => {
     const text = certificates.join('\n')
-    if (textOf(file) !== text) writeWholeFile(file, text)
+    if (textNow(file) !== text) writeWholeFile(file, text)
     certificatesFile = file
     return tellPrograms()
   })
@@ -185,12 +185,3 @@ export function proxyLogin(address: string, origin: string): ProxyLogin | undefi
 
 /** Whether the computer chooses its proxies by a script, which the app doesn't run. */
 export const hasProxyScript = (): boolean => proxies.hasScript === true
-
-function textOf(file: string): string | undefined {
-  try {
-    return readWholeNow(file).toString()
-  } catch {
-    // It is written for the first time.
-    return undefined
-  }
-}

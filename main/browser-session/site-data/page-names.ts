@@ -1,4 +1,4 @@
-import { readdirSync, realpathSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import path from 'node:path'
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
@@ -8,7 +8,7 @@ import { diskOf, keepsFileNumbers } from '../../base/disks/mounts.ts'
 import { isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 import { FileIdentitySchema, identityNow, isStillSameFile, type FileIdentity } from '../../base/files/identity.ts'
 import type { Places } from '../../base/files/moves/move-trail.ts'
-import { movedPath } from '../../base/files/moves/moved-path.ts'
+import { movedPath, realPath } from '../../base/files/moves/moved-path.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 
 // What the pages of a folder have stored belongs to an address, which is made from a name. A folder's first name is its path, and it keeps
@@ -61,7 +61,7 @@ export function openPageNames(file: string): PageNames {
   return {
     nameOf(place) {
       const asked = hostPathOfFileUrl(`file://${place}`)
-      const at = asked === undefined ? undefined : realPlace(asked)
+      const at = asked === undefined ? undefined : realPath(asked)
       if (at === undefined) return all().findLast((one) => one.at === path.resolve(asked ?? place))?.name ?? freeName(place)
       const identity = identityAt(at)
       const same = all().find((one) => identity && isSame(one, identity)) ?? all().findLast((one) => one.at === at && mayBe(one, identity))
@@ -102,16 +102,6 @@ function isBeside(at: string, identity: FileIdentity): boolean {
     const there = identityAt(path.join(folder, name))
     return there !== undefined && isStillSameFile(identity, there)
   })
-}
-
-/** Undefined if nothing is there, or if it can't be looked at. */
-function realPlace(at: string): string | undefined {
-  if (isOnSilentDisk(at)) return undefined
-  try {
-    return realpathSync.native(at)
-  } catch {
-    return undefined
-  }
 }
 
 /** Undefined if the thing can't be told from a later one with the same number. */

@@ -1,5 +1,6 @@
 import { globSync, readFileSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { textAt } from '@tesselwick/shared/processes/text-at.ts'
 import { logger } from '../../base/logger.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 
@@ -32,7 +33,7 @@ export function reportNewCrashDumps({ browserDir, ownDir }: DumpFolders): number
   const seenFile = path.join(ownDir, 'dumps-reported')
   try {
     const now = Date.now()
-    const noted = Number(readOrNothing(seenFile)) || 0
+    const noted = Number(textAt(seenFile)) || 0
     // If the clock was set back, ignore the noted time. Otherwise no dump would count as new for a long time.
     const seen = noted > now ? 0 : noted
     const own = withTimes(ownDir, ['report.*.json'])
@@ -57,11 +58,3 @@ const withTimes = (cwd: string, patterns: string[]) =>
     const found = statSync(file, { throwIfNoEntry: false })
     return found ? [{ at: found.mtimeMs, file }] : []
   })
-
-function readOrNothing(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return ''
-  }
-}

@@ -1,5 +1,6 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { namesIn } from '@tesselwick/workspace/lib/files/names-in.ts'
 
 /** Programs put one of these into folders whose contents they can make again, such as caches and environments of Python. */
 const MARKS = ['CACHEDIR.TAG', 'conda-meta', 'pyvenv.cfg']
@@ -23,12 +24,4 @@ export function createBuildOutputCheck(): (folder: string) => boolean {
     return answer
   }
   return check
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return [] // It can be entered, but not listed.
-  }
 }

@@ -1,4 +1,4 @@
-import { lstatSync, realpathSync, type Stats } from 'node:fs'
+import { lstatSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { onceEach } from '@tesselwick/shared/once-each.ts'
@@ -9,6 +9,7 @@ import { isBeingFilled } from '../finder-placing/leftovers.ts'
 import { isRefusedByName } from '../view-rule.ts'
 import { isMissing } from '../../base/files/identity.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
+import { realPathOrSame } from '../../base/files/real-path.ts'
 
 type KeepServices = Pick<
   FileActionServices,
@@ -24,7 +25,7 @@ export function judgePlaces({ home, isOfChat, knownFolders, mounts, pathKey, pla
   const known = knownFolders()
   const mounted = mounts().map(({ at }) => at)
   const chatWork = { folders: rule.work, isOfChat }
-  const realFolder = onceEach(realOf)
+  const realFolder = onceEach(realPathOrSame)
 
   /** Whether a path is among the app's own data, such as the records of chats, and not a link to it. */
   const isOwnData = (at: string) =>
@@ -92,13 +93,4 @@ function lookAt(at: string): Stats | undefined {
   }
 }
 
-const realParent = (at: string) => path.join(realOf(path.dirname(at)), path.basename(at))
-
-function realOf(folder: string): string {
-  try {
-    return realpathSync.native(folder)
-  } catch {
-    // The folder is missing, so nothing can happen to it.
-    return folder
-  }
-}
+const realParent = (at: string) => path.join(realPathOrSame(path.dirname(at)), path.basename(at))

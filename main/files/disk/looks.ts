@@ -24,6 +24,7 @@ import type { OnDisk } from '@tesselwick/workspace/lib/chats/paths/path-services
 import { compareNames } from '../../../src/shared/name-order.ts'
 import { namesHolding, type NamesAsked, type NamesFound } from './name-walk.ts'
 import { readRefusalOf } from './refusals.ts'
+import { realPathOrSame } from '../../base/files/real-path.ts'
 
 // Everything that the app looks at on the person's disks. It runs in a process of its own (`disk.ts`), which may block for ever.
 
@@ -198,10 +199,10 @@ async function folderSize(
   tell: (size: FolderSize) => void = () => {},
 ): Promise<FolderSize | null> {
   const size = { bytes: 0, complete: true }
-  const top = realOf(folder)
+  const top = realPathOrSame(folder)
   const found = ownStats(top)
   if (!found?.isDirectory()) return null
-  const passedOver = new Set(skipped.map(realOf))
+  const passedOver = new Set(skipped.map(realPathOrSame))
   const waiting = [top]
   let toldAt = performance.now()
   for (let at = waiting.pop(); at !== undefined; at = waiting.pop()) {
@@ -227,15 +228,6 @@ async function folderSize(
     }
   }
   return size
-}
-
-function realOf(at: string): string {
-  try {
-    return realpathSync.native(at)
-  } catch {
-    // The path is missing or can't be reached. The next look at it finds out.
-    return at
-  }
 }
 
 /** Closest first. */

@@ -15,6 +15,7 @@ import { osConventionsFor } from '../../../src/shared/os-conventions.ts'
 import { iCloudAppFolders, iCloudDrivePath, resolveICloudPath } from '../../permissions/places/icloud.ts'
 import { pathModuleFor } from '../../permissions/places/host-paths.ts'
 import type { FolderTop, Found, Row } from '../disk/looks.ts'
+import { isPresentOn } from '../disk/is-present.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
 import { isRefusedByName, type ViewRule } from '../view-rule.ts'
 import { resolveThroughAliases } from './aliases.ts'
@@ -123,12 +124,7 @@ async function hostPathOf(asked: string, services: FolderServices): Promise<stri
   const written = expandHomePath(asked, home)
   const paths = pathModuleFor(platform)
   if (!paths.isAbsolute(written)) throw Object.assign(new Error(`Not a path of this computer: ${asked}`), { code: 'ENOENT' })
-  const isPresent = (at: string) =>
-    disk.look('examine', { at }).then(
-      () => true,
-      () => false,
-    )
-  return resolveICloudPath(paths.resolve(written), isPresent, { platform, helper, run })
+  return resolveICloudPath(paths.resolve(written), isPresentOn(disk), { platform, helper, run })
 }
 
 /** Whether an entry is the app's own data. In a folder that is open to the person, only folders can be. */

@@ -2,6 +2,7 @@ import { parse } from 'node:path'
 import { shownDisks } from '../../base/disks/mounts.ts'
 import { distinct, liveRead } from '../../base/live-read.ts'
 import { joinHostPath, nameOf } from '../../../src/shared/host-path.ts'
+import { isPresentOn } from '../disk/is-present.ts'
 import { inAMoment, UNANSWERED } from './in-a-moment.ts'
 import type { ComputerPlace, PlaceServices } from './places.ts'
 
@@ -81,10 +82,5 @@ async function realFolders(folder: string, { disk, mountLooks }: PlaceServices):
 
 /** A drive that takes long to answer counts as present. */
 async function hasDrive(root: string, { disk, driveLooks }: PlaceServices): Promise<boolean> {
-  const look = (at: string) =>
-    disk.look('examine', { at }).then(
-      () => true,
-      () => false,
-    )
-  return (await inAMoment(root, look, driveLooks)) !== false
+  return (await inAMoment(root, isPresentOn(disk), driveLooks)) !== false
 }

@@ -5,6 +5,7 @@ import { joinHostPath, nameOf } from '../../../src/shared/host-path.ts'
 import { iCloudDrivePath } from '../../permissions/places/icloud.ts'
 import { knownFolders, type KnownFolders } from '../../permissions/places/known-folders.ts'
 import type { Disk } from '../disk/disk.ts'
+import { isPresentOn } from '../disk/is-present.ts'
 import { cloudPlaces, withoutRepeats } from './cloud.ts'
 import { drivePlaces, followDisks } from './drives.ts'
 import { inAMoment, UNANSWERED, type Looks } from './in-a-moment.ts'
@@ -61,11 +62,7 @@ export function createComputerPlaces(system: System): ComputerPlaces {
   const { disk, home, outputFolder, platform, run } = system
   const presenceLooks: Looks<boolean> = new Map()
   const spaceLooks: Looks<DiskSpace | undefined> = new Map()
-  const examine = (at: string) =>
-    disk.look('examine', { at }).then(
-      () => true,
-      () => false,
-    )
+  const examine = isPresentOn(disk)
   const services: PlaceServices = {
     mounts,
     ...system,

@@ -1,8 +1,9 @@
-import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { existsSync, realpathSync, statSync } from 'node:fs'
 import { mkdtemp } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { appPath } from '@tesselwick/shared/processes/start-program.ts'
+import { textAt } from '@tesselwick/shared/processes/text-at.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { tryToRemoveFolder } from '../build-once.ts'
@@ -35,21 +36,12 @@ export function macOwnOffice(folders: readonly string[]): Candidate | undefined 
   for (const folder of folders) {
     const contents = path.join(folder, 'LibreOffice.app', 'Contents')
     const version = /<key>CFBundleShortVersionString<\/key>\s*<string>([^<]*)<\/string>/.exec(
-      textOf(path.join(contents, 'Info.plist')),
+      textAt(path.join(contents, 'Info.plist')),
     )?.[1]
     const soffice = path.join(contents, 'MacOS', 'soffice')
     if (version && existsSync(soffice)) return { soffice, version }
   }
   return undefined
-}
-
-function textOf(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    // There is no such app.
-    return ''
-  }
 }
 
 /** Looks in the registry: asking the program itself would open a window. */

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { readFileSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { textAt } from '@tesselwick/shared/processes/text-at.ts'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import { entriesBelow } from '../../base/files/entries-below.ts'
@@ -49,7 +49,7 @@ export async function writeProfileTemplate(folder: string, build?: string): Prom
   if (build) writeWholeFile(buildFile(folder), build)
 }
 
-export const isProfileOf = (profile: string, build: string | undefined): boolean => !build || textOf(buildFile(profile)) === build
+export const isProfileOf = (profile: string, build: string | undefined): boolean => !build || textAt(buildFile(profile)) === build
 
 const registryModifications = (): string =>
   [
@@ -70,21 +70,12 @@ const escapeXml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<'
  * would affect all later runs.
  */
 export function profileKeepsSettings(profile: string): boolean {
-  const written = textOf(registryFile(profile))
+  const written = textAt(registryFile(profile))
   return PROFILE_SETTINGS.every(({ name, path: node, value }) => {
     const start = `<item oor:path="${escapeXml(node)}"><prop oor:name="${name}"`
     const found = new RegExp(`${RegExp.escape(start)}(?:\\s[^>]*)?><value>([^<]*)</value>`).exec(written)
     return found?.[1] === value
   })
-}
-
-function textOf(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    // The file is missing, so the settings are gone.
-    return ''
-  }
 }
 
 /** The setting for workbooks of Excel: 0 always computes them when they are opened, 1 never does. */

@@ -1,4 +1,3 @@
-import { lstatSync } from 'node:fs'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../contracts.ts'
 import { canonicalPathInChat, hostPathIn } from '../paths/layout.ts'
@@ -37,14 +36,5 @@ export function walkBounds(layout: Layout): WalkBounds {
     // The computer's processes are no real files.
     unmentioned: [...own.closed, ...(process.platform === 'linux' ? ['/proc'] : [])],
     open: [...own.open, ...places.filter((place) => !isClosed(place))],
-  }
-}
-
-export const isThere = (hostPath: string): boolean => {
-  try {
-    return lstatSync(hostPath, { throwIfNoEntry: false }) !== undefined
-  } catch {
-    // A part of the path is a file, or may not be looked into.
-    return false
   }
 }

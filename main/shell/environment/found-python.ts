@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
-import { readdirSync } from '../../base/files/own-data.ts'
+import { ownNamesIn } from '../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { MANAGED_PYTHON_VERSION, uvProgram } from './python-tools-env.ts'
@@ -11,17 +11,8 @@ export function foundManagedPython(): string | undefined {
   const { python } = runtimeLayout(getWorkspaceConfig().runtimeDir)
   const isManaged = (name: string) => name.startsWith(`cpython-${MANAGED_PYTHON_VERSION}`)
   const program = process.platform === 'win32' ? 'python.exe' : 'bin/python3'
-  return namesIn(python)
+  return ownNamesIn(python)
     .filter(isManaged)
     .map((name) => path.join(python, name, program))
     .find((file) => existsSync(file))
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    // Nothing is installed yet.
-    return []
-  }
 }

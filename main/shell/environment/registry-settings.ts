@@ -1,6 +1,6 @@
 import os from 'node:os'
 import path from 'node:path'
-import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
+import { textNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 
@@ -14,18 +14,18 @@ const HOLDS_SECRET = /:\/\/[^/]*@|\$\{/
  * keys. Undefined if they name no registries.
  */
 export function registrySettingsFile(runtimeDir: string, sources: readonly string[] = personsSettings()): string | undefined {
-  const lines = sources.flatMap((file) => registrySettings(textOf(file)))
+  const lines = sources.flatMap((file) => registrySettings(textNow(file) ?? ''))
   if (lines.length === 0) return undefined
   const text = `${lines.join('\n')}\n`
   // Agents' programs can't write there.
   const file = path.join(runtimeLayout(runtimeDir).preload, 'npmrc')
-  if (textOf(file) !== text) writeWholeFile(file, text)
+  if ((textNow(file) ?? '') !== text) writeWholeFile(file, text)
   return file
 }
 
 /** The registry from which Node.js packages come. */
 export function packageRegistry(sources: readonly string[] = personsSettings()): string {
-  const named = sources.flatMap((file) => registrySettings(textOf(file))).findLast((line) => /^registry\s*=/.test(line))
+  const named = sources.flatMap((file) => registrySettings(textNow(file) ?? '')).findLast((line) => /^registry\s*=/.test(line))
   return named?.replace(/^registry\s*=\s*/, '') ?? 'https://registry.npmjs.org/'
 }
 
@@ -37,12 +37,3 @@ const personsSettings = () => [
 
 export const registrySettings = (text: string): string[] =>
   text.split(/\r?\n/).flatMap((line) => (REGISTRY_SETTING.test(line.trim()) && !HOLDS_SECRET.test(line) ? [line.trim()] : []))
-
-function textOf(file: string): string {
-  try {
-    return readWholeNow(file).toString()
-  } catch {
-    // Most people have no such file.
-    return ''
-  }
-}

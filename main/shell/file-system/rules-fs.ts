@@ -29,6 +29,7 @@ import { pathRefusal, type RefusalOptions } from '../paths/refusals.ts'
 import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
 import { fileError, MAX_PATH_LENGTH, withShownPath } from './file-error.ts'
 import { replaceContent } from './replace-content.ts'
+import { undefinedIfMissing } from './told-text.ts'
 
 type RulesFsOptions = {
   layout: Layout
@@ -275,7 +276,7 @@ export class RulesFs implements ShellFileSystem {
     if (stats.isSymbolicLink()) {
       this.#judgeLink(target.real)
       await ownChanges()?.removes(target)
-      await unlink(target.at).catch(ignoreMissing)
+      await unlink(target.at).catch(undefinedIfMissing)
       await ownChanges()?.makes(target)
       return symlink(await readlink(source.at), target.at)
     }
@@ -519,7 +520,7 @@ async function replacedAt(place: Place, next: Uint8Array, noted: Pick<Parameters
   try {
     // Flushing first would take so long that a program which saves often is always faster.
     const isReplaced = await replaceRead(place, next, { ...noted, flush: false, like })
-    if (isReplaced) await onFile(place, (handle) => handle.sync()).catch(ignoreMissing)
+    if (isReplaced) await onFile(place, (handle) => handle.sync()).catch(undefinedIfMissing)
     return isReplaced
   } catch (error) {
     if (IN_PLACE.has(codeOf(error) ?? '')) return undefined
@@ -545,7 +546,7 @@ async function replaceLinked({ at, folder, name }: Place, { mode }: Stats, conte
     await (content instanceof Uint8Array ? handle.writeFile(content) : pour(content, handle)).finally(() => handle.close())
     await rename(temporary, at)
   } catch (error) {
-    await unlink(temporary).catch(ignoreMissing)
+    await unlink(temporary).catch(undefinedIfMissing)
     throw error
   }
 }
@@ -591,7 +592,3 @@ const statOf = (stats: Stats): FsStat => ({
   dev: stats.dev,
   ino: stats.ino,
 })
-
-function ignoreMissing(error: unknown) {
-  if (codeOf(error) !== 'ENOENT') throw error
-}

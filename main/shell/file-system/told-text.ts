@@ -43,7 +43,7 @@ export function toldTextNow(file: string): string | undefined {
   }
 }
 
-function undefinedIfMissing(error: unknown): undefined {
+export function undefinedIfMissing(error: unknown): undefined {
   if (codeOf(error) !== 'ENOENT') throw error
 }
 

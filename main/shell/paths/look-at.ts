@@ -10,3 +10,9 @@ export function lookAt(place: string): Stats | undefined {
     return undefined
   }
 }
+
+/** Tells a folder from any other that ever stands in its place. */
+export function folderIdAt(place: string): string | undefined {
+  const found = lookAt(place)
+  return found?.isDirectory() ? `${found.dev}:${found.ino}@${found.birthtimeMs}` : undefined
+}

@@ -6,7 +6,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Layout } from '../contracts.ts'
-import { lookAt } from './look-at.ts'
+import { folderIdAt, lookAt } from './look-at.ts'
 import { readSmallFile } from './small-file.ts'
 
 // A chat may remove the repositories that it has cloned or made itself. Which these are is noted where no agent can write.
@@ -19,11 +19,6 @@ type Made = z.infer<typeof MadeSchema>
 const recordFile = () => path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).sandbox, 'made-repositories.json')
 const nameOf = ({ chat }: Layout) => chat.hostRoot
 
-function idAt(place: string): string | undefined {
-  const found = lookAt(place)
-  return found?.isDirectory() ? `${found.dev}:${found.ino}@${found.birthtimeMs}` : undefined
-}
-
 function readMade(): z.infer<typeof RecordSchema> {
   const read = readJsonRecordSync(recordFile())
   return RecordSchema.safeParse(read.kind === 'read' ? read.record : {}).data ?? {}
@@ -32,20 +27,20 @@ const madeBy = (layout: Layout): readonly Made[] => readMade()[nameOf(layout)] ?
 
 /** The `.git` folders that any chat has made. */
 export const madeByChats = (): string[] =>
-  Object.values(readMade()).flatMap((made) => made.flatMap(({ at, id }) => (idAt(at) === id ? at : [])))
+  Object.values(readMade()).flatMap((made) => made.flatMap(({ at, id }) => (folderIdAt(at) === id ? at : [])))
 
 /** Notes that a chat has made the repositories at the top of these folders. */
 export function noteMade(layout: Layout, tops: readonly string[]): void {
   const made = tops.flatMap((top): Made[] => {
     const at = path.join(top, '.git')
-    const id = idAt(at)
+    const id = folderIdAt(at)
     return id === undefined ? [] : [{ at, id }]
   })
   const before = made.length > 0 ? madeBy(layout) : []
   const added = made.filter(({ id }) => !before.some((each) => each.id === id))
   if (added.length === 0) return
   try {
-    const kept = before.filter(({ at, id }) => idAt(at) === id)
+    const kept = before.filter(({ at, id }) => folderIdAt(at) === id)
     updateJsonRecordSync(recordFile(), (record) => ({ ...record, [nameOf(layout)]: [...kept, ...added] }))
   } catch (error) {
     // The chat can't remove them by itself, which is all that is lost.
@@ -59,7 +54,7 @@ export function isMadeBy(layout: Layout, place: string, held: string): boolean {
   const isFolder = lookAt(held)?.isDirectory() === true
   const folder = isFolder ? place : folderNamedIn(place, held)
   const made = madeBy(layout).find(({ at }) => at === folder)
-  const id = isFolder ? idAt(held) : made && idAt(made.at)
+  const id = isFolder ? folderIdAt(held) : made && folderIdAt(made.at)
   // The folder that a file names may already have been removed with the rest.
   return made !== undefined && (id === made.id || (!isFolder && id === undefined))
 }

@@ -4,7 +4,7 @@ import { watchOne } from '@tesselwick/workspace/lib/files/watch-devices.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 import { reachOf, realPlaceOf } from '../../permissions/rules/reach.ts'
-import { lookAt } from '../paths/look-at.ts'
+import { folderIdAt } from '../paths/look-at.ts'
 import { endWhatMayChange } from './closed-folders.ts'
 
 // On Linux, a mount keeps a closed folder closed to programs that may change the folder around it, and it goes with the closed folder. Whatever
@@ -27,7 +27,7 @@ export function watchClosedFolders(rules: RuleSet): void {
     const place = realPlaceOf(rules, rule)
     if (place === undefined || closed.has(place) || isOnSilentDisk(place)) continue
     const around = changeableAround(rules, place)
-    const id = around.length > 0 ? folderAt(place) : undefined
+    const id = around.length > 0 ? folderIdAt(place) : undefined
     if (id === undefined) continue
     closed.set(place, id)
     for (const at of around) watch(path.dirname(at), path.basename(at))
@@ -61,13 +61,8 @@ function watch(folder: string, name: string) {
 
 function endWhereGone() {
   for (const [place, id] of closed) {
-    if (folderAt(place) === id) continue
+    if (folderIdAt(place) === id) continue
     closed.delete(place)
     void endWhatMayChange([path.dirname(place)]).catch(capture)
   }
-}
-
-function folderAt(place: string): string | undefined {
-  const found = lookAt(place)
-  return found?.isDirectory() ? `${found.dev}:${found.ino}@${found.birthtimeMs}` : undefined
 }

@@ -2,7 +2,7 @@ import { lstatSync, realpathSync } from 'node:fs'
 import path from 'node:path'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { keptElsewhere, mkdirSync, readdirSync, symlinkSync } from '../../base/files/own-data.ts'
+import { keptElsewhere, mkdirSync, ownNamesIn, symlinkSync } from '../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { uvProgram } from '../environment/python-tools-env.ts'
 import { PNPM_SCRIPT } from '../environment/pnpm-script.ts'
@@ -97,17 +97,8 @@ function ownBundle(): string[] {
 
 /** The folder of the runtime's programs, and the folders to which its entries lead. Programs are added while the app runs. */
 const toolBinFolders = (bin: string): string[] => [
-  ...new Set([bin, ...entriesOf(bin).flatMap((name) => folderOfTarget(path.join(bin, name)))]),
+  ...new Set([bin, ...ownNamesIn(bin).flatMap((name) => folderOfTarget(path.join(bin, name)))]),
 ]
-
-function entriesOf(bin: string): string[] {
-  try {
-    return readdirSync(bin)
-  } catch {
-    // Nothing is installed yet.
-    return []
-  }
-}
 
 function folderOfTarget(entry: string): string[] {
   try {

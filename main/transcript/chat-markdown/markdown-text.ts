@@ -1,10 +1,9 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { escapeMarkup } from '@tesselwick/shared/escape-markup.ts'
+import { oneLine } from '@tesselwick/shared/one-line.ts'
 
 // Inserts text from elsewhere into a Markdown document, such as titles, commands, thoughts and page names, so that it always shows as plain
 // words.
-
-/** Puts a text on one line and removes broken characters. */
-export const oneLine = (text: string): string => text.toWellFormed().replace(/\s+/g, ' ').trim()
 
 /** Shortens a text, and marks where something is missing. */
 export function clip(text: string, length: number): string {
@@ -53,7 +52,7 @@ export function quote(text: string, lead = ''): string {
   return lines.map((line, at) => (line ? `> ${line}${lines[at + 1] ? '  ' : ''}` : '>')).join('\n')
 }
 
-export const html = (text: string): string => oneLine(text).replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+export const html = (text: string): string => escapeMarkup(oneLine(text))
 
 /** `href` must come from `pageHref` or `fileHref`, whose results can't end the link. */
 export const link = (label: string, href: string): string => `[${words(label)}](${href})`

@@ -5,7 +5,7 @@ import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-l
 import { syncDirectory } from '@tesselwick/workspace/lib/files/write-once.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
+import { foldChatInFolder, recordNames } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { readLog, readSettings } from '@tesselwick/workspace/lib/records/fold/read-lines.ts'
 import { BLOBS_FOLDER_NAME, blobsDir, isBlobName } from '@tesselwick/workspace/lib/records/format/blobs.ts'
 import { logFileName, parseRecordFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
@@ -16,11 +16,6 @@ import { CHAT_DB_FILE_NAME, LEGACY_DB_FILE_NAME, LEGACY_TASK_DB_FILE_NAME } from
 // because passing it to other threads would take ten times as long, and there can be thousands of chats.
 
 export const entriesIn = (folder: string): readonly Dirent[] => readdirSync(folder, { withFileTypes: true })
-export const recordNames = (entries: readonly Dirent[]): string[] =>
-  entries
-    .filter((entry) => entry.isFile() && parseRecordFileName(entry.name))
-    .map(({ name }) => name)
-    .toSorted()
 
 // Sync services ignore names that begin like this.
 /** The folder in which records are written and checked. */

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { identityFile, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { earlierChats, type EarlierChats } from '../earlier-chats.ts'
 import type { UpgradeFacts } from '../facts.ts'
@@ -104,7 +104,6 @@ function where(differences: readonly Difference[]): string {
  */
 const RECORDS_FORMAT = 2
 
-const identityFile = (rootDir: string) => path.join(workspaceLayout(rootDir).dataDir, 'workspace.json')
 const says = ({ chatRecordsConverted, formatVersion }: Record<string, unknown>) =>
   chatRecordsConverted === true && typeof formatVersion === 'number' && formatVersion >= RECORDS_FORMAT
 

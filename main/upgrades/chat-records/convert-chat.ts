@@ -5,6 +5,7 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { recordNames } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { type ChatDbRead, isDestroyed, readChatDb } from '../old-chat-store/read.ts'
 import { CHAT_DB_FILE_NAME } from '../old-names.ts'
 import { whyLeft } from '../report.ts'
@@ -14,7 +15,6 @@ import {
   moveIntoPlace,
   nextGeneration,
   otherStoreIn,
-  recordNames,
   recordsThere,
   recover,
   conversionFolderIn,

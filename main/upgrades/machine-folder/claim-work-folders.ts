@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readdirSync, renameSync } from 'node:fs'
+import { mkdirSync, renameSync } from 'node:fs'
 import path from 'node:path'
 import { readJsonRecordSync, updateJsonRecordSync, type JsonRecordRead } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { namesIn } from '@tesselwick/workspace/lib/files/names-in.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { homeDataLayout, WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 
@@ -78,14 +79,6 @@ function folderWorkedIn({ chatsDir, machineDir, workDir }: Pick<Claiming, 'chats
     .map((name) => path.join(workDir, name))
     .filter((folder) => namesIn(folder).some((chat) => chats.has(chat)))
   return others.length ? undefined : found
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return [] // The folder doesn't exist, or is a file.
-  }
 }
 
 /** Creates a folder. Returns false if it already existed. */

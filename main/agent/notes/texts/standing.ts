@@ -1,10 +1,11 @@
+import { counted } from '@tesselwick/shared/counted.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { ifThere } from '../../../agent-tools/capabilities/abilities.ts'
 import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
 import { enclosed, line, systemNote } from '../../../base/turns/system-note.ts'
-import { agoInWords, counted } from '../wording.ts'
+import { agoInWords } from '../wording.ts'
 
 // Tells the agent about the person and their setup: memory, skills, the project, standing instructions, and what they did in the app
 // meanwhile.

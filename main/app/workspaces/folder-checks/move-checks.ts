@@ -1,6 +1,7 @@
-import { accessSync, constants, lstatSync, readdirSync, statSync, type Stats } from 'node:fs'
+import { lstatSync, readdirSync, statSync, type Stats } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { isThere } from '@tesselwick/shared/processes/is-there.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { FORMAT_VERSION, hasWorkspaceIdentity, readWorkspaceIdentity, SETTINGS_VERSION } from '../identity.ts'
@@ -9,6 +10,7 @@ import { readRegistry } from '../registry/registry.ts'
 import { folderConcernHere, type PlaceRefusal, type PlaceWarning } from './folder-concern.ts'
 import { libraryFolders } from './folder-places.ts'
 import { isSamePlace, isWithin } from './path-key.ts'
+import { isWritable } from './shut-place.ts'
 
 type MoveRefusal = PlaceRefusal | 'current' | 'inside' | 'around'
 type PlaceAnswer = { refusal?: MoveRefusal; warning?: PlaceWarning }
@@ -110,18 +112,9 @@ export function checkFolderPick(given: Omit<MoveCheck, 'target'> & { name: strin
   if (isOwnFolder || (verdict.kind === 'refused' && PICK_ITSELF_REFUSALS.includes(verdict.reason))) return { folder: itself }
 
   const inside = path.join(picked, name)
-  if (isNameTaken(inside) || !isFolder(picked)) return { folder: describe(inside, facts) }
+  if (isThere(inside) || !isFolder(picked)) return { folder: describe(inside, facts) }
   const folder: Destination = { contents: 'new', path: inside, verdict: checkNewFolderTarget({ ...facts, target: inside }) }
   return itself.contents === 'files' && verdict.kind === 'movable' ? { folder, itself } : { folder }
-}
-
-/** Whether something with this name exists, even if it is a broken link. Returns false if the parent folder can't be read. */
-export function isNameTaken(place: string): boolean {
-  try {
-    return lstatSync(place, { throwIfNoEntry: false }) !== undefined
-  } catch {
-    return false
-  }
 }
 
 const describe = (target: string, facts: Omit<MoveCheck, 'target'>): Destination => ({
@@ -145,15 +138,6 @@ function hasOtherFiles(folder: string) {
     return readdirSync(folder).some((name) => !isFileManagerRecord(name) && name !== path.basename(workspaceLayout(folder).dataDir))
   } catch {
     // Another check already reports unreadable folders.
-    return false
-  }
-}
-
-function isWritable(folder: string) {
-  try {
-    accessSync(folder, constants.W_OK | constants.X_OK)
-    return true
-  } catch {
     return false
   }
 }

@@ -1,8 +1,9 @@
-import { accessSync, constants, readdirSync, statSync } from 'node:fs'
+import { accessSync, constants, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
+import { namesIn } from '@tesselwick/workspace/lib/files/names-in.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 
 /** Why this account can't use a folder or file: the disk is read-only, another account owns it, or its permissions forbid it. */
@@ -59,14 +60,6 @@ function lookAt(place: string) {
   }
 }
 
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return [] // The folder has just been removed.
-  }
-}
-
 function statOf(place: string) {
   try {
     return statSync(place, { throwIfNoEntry: false })
@@ -86,4 +79,14 @@ export function describeShutFolder({ isRoots, path: place, reason }: ShutPlace, 
   if (!folders.every((folder) => isBelow(home, folder))) return `${what}. Get access to it, then start again.`
   const command = reason === 'denied' ? 'chmod -R u+rwX' : 'sudo chown -R "$USER"'
   return `${what}. Fix that, then start again: ${command} ${folders.map(shellQuoted).join(' ')}`
+}
+
+/** Whether this account may create files in a folder. */
+export function isWritable(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK | constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
 }

@@ -1,12 +1,12 @@
 import { mkdirSync, rmdirSync } from 'node:fs'
 import path from 'node:path'
+import { isThere } from '@tesselwick/shared/processes/is-there.ts'
 import type { DiskRefusal } from '@tesselwick/shared/refusing-disk.ts'
 import { diskRefusalOf } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { getUserDataDir } from '../../launch/user-data-folder.ts'
 import {
   checkMoveTarget,
   checkNewFolderTarget,
-  isNameTaken,
   type FolderVerdict,
   type MovedWorkspace,
   type RefusedFolder,
@@ -26,7 +26,7 @@ export const pickFacts = () => ({ userDataDir: getUserDataDir(), workspace: work
 /** Checks a picked folder, and creates it first if asked to. `unmake` removes the created folder if it is still empty. */
 export function checkPicked({ makeFirst, target }: { makeFirst: boolean; target: string }): { verdict: FolderVerdict; unmake: () => void } {
   const check = { ...pickFacts(), target }
-  const isNew = makeFirst && path.isAbsolute(target) && !isNameTaken(target)
+  const isNew = makeFirst && path.isAbsolute(target) && !isThere(target)
   if (!isNew) return { verdict: checkMoveTarget(check), unmake() {} }
   // Don't create a folder that would be refused.
   const verdict = checkNewFolderTarget(check)

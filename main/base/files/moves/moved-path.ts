@@ -1,7 +1,7 @@
-import { realpathSync } from 'node:fs'
 import path from 'node:path'
 import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { realPathOf } from '../real-path.ts'
 import { isOnSilentDisk } from '../../disks/silent-disks.ts'
 import { placeAfter, type Places } from './move-trail.ts'
 
@@ -40,11 +40,5 @@ export function realPathThroughMissing(place: string): string {
   return parent === place ? place : path.join(realPath(parent) ?? realPathThroughMissing(parent), path.basename(place))
 }
 
-function realPath(folder: string): string | undefined {
-  if (isOnSilentDisk(folder)) return undefined
-  try {
-    return realpathSync.native(folder)
-  } catch {
-    return undefined // The folder is gone, so nothing was moved in it.
-  }
-}
+/** Undefined if nothing is there, it can't be looked at, or its disk doesn't answer. */
+export const realPath = (place: string): string | undefined => (isOnSilentDisk(place) ? undefined : realPathOf(place))

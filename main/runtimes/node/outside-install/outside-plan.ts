@@ -1,4 +1,4 @@
-import { existsSync, realpathSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
@@ -6,6 +6,7 @@ import type { Layout } from '../../../shell/contracts.ts'
 import { classifyHostPath } from '../../../shell/paths/layout.ts'
 import { outsideArgs } from './outside-args.ts'
 import { projectReason, workspaceAbove } from './project-reason.ts'
+import { realPathOf } from '../../../base/files/real-path.ts'
 
 /** An install that may run outside the sandbox. */
 export type OutsidePlan = { args: string[]; /** The project's real path. */ project: string }
@@ -21,7 +22,7 @@ type Wanted = { args: readonly string[]; cwd: string; layout: Layout; sandboxMak
  */
 export function outsidePlan({ args, cwd, layout, sandboxMakesLinks = true }: Wanted): OutsidePlan | undefined {
   if (sandboxMakesLinks || !outsideArgs(args, '')) return undefined
-  const project = realPath(projectFolder(cwd))
+  const project = realPathOf(projectFolder(cwd))
   if (project === undefined || !chatMayWrite(layout, project) || !pnpmOutOfReach(layout) || projectReason(project)) return undefined
   const outside = outsideArgs(args, project)
   return outside && { args: outside, project }
@@ -36,7 +37,7 @@ function projectFolder(cwd: string): string {
 
 /** The folder with the lockfile and the record of the modules: the project's own, or that of its workspace. */
 export function installFolder(cwd: string): string {
-  const project = realPath(projectFolder(cwd)) ?? cwd
+  const project = realPathOf(projectFolder(cwd)) ?? cwd
   const above = workspaceAbove(project)
   return above === undefined ? project : path.dirname(above)
 }
@@ -54,16 +55,8 @@ export function chatMayWrite(layout: Layout, project: string): boolean {
  * change, it could be the agent's own program.
  */
 function pnpmOutOfReach(layout: Layout): boolean {
-  const [pnpm, program] = [realPath(getWorkspaceConfig().pnpmBinPath), realPath(process.execPath)]
+  const [pnpm, program] = [realPathOf(getWorkspaceConfig().pnpmBinPath), realPathOf(process.execPath)]
   if (pnpm === undefined || program === undefined) return false
   const folders = [path.dirname(path.dirname(pnpm)), path.dirname(program)]
   return folders.every((folder) => reachOf(layout.rules, folder, 'write').level !== 'allow')
-}
-
-function realPath(place: string): string | undefined {
-  try {
-    return realpathSync.native(place)
-  } catch {
-    return undefined
-  }
 }

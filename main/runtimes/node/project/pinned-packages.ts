@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
+import { textNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { parse } from 'yaml'
 import { z } from 'zod'
 
@@ -16,7 +16,9 @@ const SettingsSchema = z.object({ minimumReleaseAgeExclude: z.union([z.string().
  * pnpm would refuse the whole install because of one of them.
  */
 export function pinnedPackagesSetting(project: string): Record<string, string> {
-  const packages = /^packages:\n([^]*?)(?=^\S|(?![^]))/m.exec(textOf(path.join(project, 'pnpm-lock.yaml')).replaceAll('\r\n', '\n'))?.[1]
+  const packages = /^packages:\n([^]*?)(?=^\S|(?![^]))/m.exec(
+    (textNow(path.join(project, 'pnpm-lock.yaml')) ?? '').replaceAll('\r\n', '\n'),
+  )?.[1]
   const pinned = [...(packages ?? '').matchAll(PINNED)].map(([, name]) => name)
   if (pinned.length === 0) return {}
   let length = 2
@@ -27,19 +29,10 @@ export function pinnedPackagesSetting(project: string): Record<string, string> {
 /** The project's own exceptions, which a variable replaces. */
 function personsOwn(project: string): string[] {
   try {
-    const settings: unknown = parse(textOf(path.join(project, 'pnpm-workspace.yaml')), { maxAliasCount: 0 })
+    const settings: unknown = parse(textNow(path.join(project, 'pnpm-workspace.yaml')) ?? '', { maxAliasCount: 0 })
     return SettingsSchema.safeParse(settings).data?.minimumReleaseAgeExclude ?? []
   } catch {
     // pnpm will report what is wrong with the file.
     return []
-  }
-}
-
-function textOf(file: string): string {
-  try {
-    return readWholeNow(file).toString()
-  } catch {
-    // The project has no such file.
-    return ''
   }
 }

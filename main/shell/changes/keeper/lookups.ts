@@ -1,4 +1,5 @@
 import { accessSync, closeSync, constants, fstatSync, readFileSync, readlinkSync, type BigIntStats } from 'node:fs'
+import { asBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { BY_NO_LINK, openInRoot, readingMemory, targetOf } from '../../../base/system-calls.ts'
 import { mountOfPlace, placeOnComputer, type SeenMount } from './mount-view.ts'
 import type { ReportedCall } from './reported-calls.ts'
@@ -8,8 +9,6 @@ import type { Sandbox } from './sandboxes.ts'
 // have one character for each byte, since names needn't be text.
 
 export const byBytes = (place: string): Buffer => Buffer.from(place, 'latin1')
-/** The same for a path of the app's own. */
-export const asBytes = (text: string): string => Buffer.from(text).toString('latin1')
 
 export type Folder = {
   /** Its real path in the sandbox. */

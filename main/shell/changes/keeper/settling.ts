@@ -1,5 +1,6 @@
 import { lstatSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { attempt } from '@tesselwick/shared/attempt.ts'
+import { namesIn } from '@tesselwick/workspace/lib/files/names-in.ts'
 import type { What } from '../journal.ts'
 import { idIn, writtenIn } from '../originals.ts'
 import { byBytes, ofDescriptor } from './lookups.ts'
@@ -100,8 +101,6 @@ const programsIn = (processes: string): string[] =>
 
 /** Whether something runs in a sandbox besides its launcher. */
 export const isRunning = ({ processes }: Sandbox): boolean => programsIn(ofDescriptor(processes)).length > 0
-
-const namesIn = (folder: string) => attempt(() => readdirSync(folder)) ?? []
 
 /**
  * An original that is a further name of a file would change together with it. That can happen if the file wasn't removed after all, and then

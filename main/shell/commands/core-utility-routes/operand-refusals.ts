@@ -1,10 +1,10 @@
+import { isThere } from '@tesselwick/shared/processes/is-there.ts'
 import type { Layout } from '../../contracts.ts'
 import type { CoreUtilityRoute } from '../../launch/outside-sandbox/core-utilities.ts'
 import type { ResolveShellPath } from '../../launch/outside-sandbox/operand-file.ts'
 import { hostPathIn } from '../../paths/layout.ts'
 import { pathRefusal, unsandboxedOperandRefusal } from '../../paths/refusals.ts'
 import { shellPath } from '../../paths/spelling.ts'
-import { isThere } from '../operands.ts'
 
 /** `at` is the position in the arguments. The message goes with the path there. */
 type OperandRefusal = { at: number; message: string }

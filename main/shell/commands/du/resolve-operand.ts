@@ -1,10 +1,11 @@
 import path from 'node:path'
+import { isThere } from '@tesselwick/shared/processes/is-there.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import type { Layout } from '../../contracts.ts'
 import { canonicalPathInChat, hostPathIn, resolveHostPath, shellPathWithin } from '../../paths/layout.ts'
 import { outsideFolderRefusal } from '../../paths/refusals.ts'
 import { hostPathOf, normalizePath } from '../../paths/spelling.ts'
-import { isThere, operandRefusal } from '../operands.ts'
+import { operandRefusal } from '../operands.ts'
 
 /** What `du` has to measure. `display` is the operand as the agent wrote it. */
 export type DuOperand = { display: string } & (

@@ -98,7 +98,7 @@ export function watchFiles(files: readonly string[], lookAt: (file: string) => v
   return () => stops.forEach((stop) => stop())
 }
 
-const isThere = (place: string) => lstatSync(inBytes(place), { throwIfNoEntry: false }) !== undefined
+export const isThere = (place: string): boolean => lstatSync(inBytes(place), { throwIfNoEntry: false }) !== undefined
 
 /** The git folders of a repository, its worktrees and its submodules, whose names can contain slashes. */
 export function gitFoldersIn(folder: string): string[] {

@@ -9,7 +9,7 @@ import { reachOf } from '../../../permissions/rules/reach.ts'
 import type { Layout } from '../../contracts.ts'
 import { HOOKS, repositoryAt, type Repository } from '../../paths/repositories.ts'
 import { readSmallFile } from '../../paths/small-file.ts'
-import { gitFoldersIn } from './change-repositories.ts'
+import { gitFoldersIn, isThere } from './change-repositories.ts'
 import { namedInProject, settingsOf } from './named-files.ts'
 import { hooksOf, isForLargeFiles } from './relayed-programs.ts'
 import { fromHome } from './settings/settings-obeyed.ts'
@@ -126,5 +126,3 @@ export function filesObeyedWhenHeld(top: string): string[] {
   const own = [path.join(repository.commonDir, 'config'), path.join(repository.gitDir, 'config.worktree')]
   return [...own, statusHookInProject(top) ?? []].flat()
 }
-
-const isThere = (place: string) => lstatSync(inBytes(place), { throwIfNoEntry: false }) !== undefined

@@ -5,7 +5,7 @@ import { rmSync } from '../../../base/files/own-data.ts'
 import { currentCall } from '../../../base/turns/call-context.ts'
 import { entriesNow } from '../../../permissions/places/host-paths.ts'
 import { HOOKS } from '../../paths/repositories.ts'
-import { readSmallFile } from '../../paths/small-file.ts'
+import { smallTextOf } from '../../paths/small-file.ts'
 import { readMarkedPrograms } from '../../processes/left/marked-programs.ts'
 import { isLauncher } from '../../processes/signals.ts'
 import { COPY_OF } from '../../sandbox/bubblewrap/git-copies.ts'
@@ -17,11 +17,11 @@ export function takeWantedHooks(gitCopies: string | undefined): string[] {
   const copies = entriesNow(gitCopies).map(({ name }) => path.join(gitCopies, name))
   if (copies.length === 0) return []
   const notes = copies.flatMap((copy) => {
-    const commonDir = textOf(path.join(copy, COPY_OF))
+    const commonDir = smallTextOf(path.join(copy, COPY_OF))
     if (!commonDir) return []
     const wanted = entriesNow(path.join(copy, HOOKS)).flatMap(({ name }) => {
-      const text = HOOK_NAME.test(name) ? textOf(path.join(copy, HOOKS, name)) : undefined
-      return text === undefined || text === textOf(path.join(commonDir, HOOKS, name)) ? [] : name
+      const text = HOOK_NAME.test(name) ? smallTextOf(path.join(copy, HOOKS, name)) : undefined
+      return text === undefined || text === smallTextOf(path.join(commonDir, HOOKS, name)) ? [] : name
     })
     return wanted.length > 0 ? [noteOf(path.dirname(commonDir), wanted)] : []
   })
@@ -58,12 +58,3 @@ const HOOK_NAME = /^[a-z\d-]{1,40}$/
 
 const noteOf = (top: string, wanted: readonly string[]) =>
   `[A program wanted to install git hooks in ${top}: ${wanted.join(', ')}. It only wrote to a copy, and git doesn't use them. If the user wants these hooks, they can install them by running the same installer in a terminal.]`
-
-function textOf(file: string): string | undefined {
-  try {
-    return readSmallFile(file, MOST_BYTES).toString('utf8')
-  } catch {
-    return undefined // It is missing, or no ordinary file.
-  }
-}
-const MOST_BYTES = 1024 * 1024

@@ -1,7 +1,8 @@
-import { existsSync, realpathSync, statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
+import { realPathOf } from '../../../base/files/real-path.ts'
 
 type Search = {
   /** The real paths of the chat's folders. */
@@ -24,7 +25,7 @@ export function withFoldersPastClosedOnes(args: readonly string[], { folders, ho
   // This word is probably the search text. Adding a path after it would keep ripgrep from searching the working folder.
   if (onDisk.length === 1 && onDisk[0] === words[0]) return [...args]
   if (onDisk.length === 0 && readsStdin) return [...args]
-  const walks = onDisk.length === 0 ? [realPath(hostCwd) ?? hostCwd] : onDisk.flatMap((word) => walkAt(placeOf(word)))
+  const walks = onDisk.length === 0 ? [realPathOf(hostCwd) ?? hostCwd] : onDisk.flatMap((word) => walkAt(placeOf(word)))
   const missed = new Set(walks.flatMap((walk) => folders.filter((folder) => isPastClosed(walk, folder, isClosed))))
   return missed.size === 0 ? [...args] : [...args, ...(onDisk.length === 0 ? ['.'] : []), ...missed]
 }
@@ -37,17 +38,8 @@ export function operandsOf(args: readonly string[]): string[] {
 }
 
 function walkAt(hostPath: string): string[] {
-  const real = realPath(hostPath)
+  const real = realPathOf(hostPath)
   return real !== undefined && statSync(real, { throwIfNoEntry: false })?.isDirectory() ? [real] : []
-}
-
-function realPath(hostPath: string): string | undefined {
-  try {
-    return realpathSync.native(hostPath)
-  } catch {
-    // It is gone or may not be looked at, so no search starts there.
-    return undefined
-  }
 }
 
 function isPastClosed(walk: string, folder: string, isClosed: (hostPath: string) => boolean): boolean {

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
+import { textNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { chmodSync, mkdirSync } from '../../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
@@ -62,16 +62,7 @@ const written = new Map<string, string>()
 function ensureText(file: string, text: string): boolean {
   if (written.get(file) === text) return false
   mkdirSync(path.dirname(file), { recursive: true })
-  if (textOf(file) !== text) writeWholeFile(file, text)
+  if (textNow(file) !== text) writeWholeFile(file, text)
   written.set(file, text)
   return true
-}
-
-function textOf(file: string) {
-  try {
-    return readWholeNow(file).toString()
-  } catch {
-    // The file doesn't exist yet.
-    return undefined
-  }
 }

@@ -1,4 +1,5 @@
-import { readSync, writeSync } from 'node:fs'
+import { readSync } from 'node:fs'
+import { writeWhole } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ShellCommand, ShellCommandContext, ShellCommandResult } from '../../contracts.ts'
 import { notingInstructions } from '../../file-system/standing-instructions.ts'
 import { closeFiles, withRoute, type RouteFiles } from '../../launch/program-route.ts'
@@ -102,8 +103,4 @@ function readWhole(descriptor: number): Buffer {
     chunks.push(chunk.subarray(0, read))
     position += read
   }
-}
-
-function writeWhole(descriptor: number, bytes: Uint8Array) {
-  for (let written = 0; written < bytes.length;) written += writeSync(descriptor, bytes, written)
 }

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { readInSlices, withHandle } from '@tesselwick/workspace/lib/files/whole-lines.ts'
 import { ChatFold } from '@tesselwick/workspace/lib/records/fold/chat-fold.ts'
+import { recordNames } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import type { FoldedSession } from '@tesselwick/workspace/lib/records/fold/folded-chat.ts'
 import { readBlob } from '@tesselwick/workspace/lib/records/format/blobs.ts'
 import { partFromRecord } from '@tesselwick/workspace/lib/records/parts/part-blobs.ts'
@@ -11,7 +12,7 @@ import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates
 import type { SessionMessageRelaxedPart } from '@tesselwick/workspace/lib/session-message/relaxed-part.ts'
 import type { ChatDbRead, ChatDbSession, ReadMessage } from '../../old-chat-store/read.ts'
 import { pause } from '../../pause.ts'
-import { entriesIn, recordNames } from '../chat-folder.ts'
+import { entriesIn } from '../chat-folder.ts'
 import { addDifference, addDifferences, datesKept, MOST_DIFFERENCES, type Difference } from './differences.ts'
 
 type Parts = Map<string, Record<string, unknown>>

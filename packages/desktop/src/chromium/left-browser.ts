@@ -1,15 +1,16 @@
-import { mkdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readlinkSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import path from 'node:path'
 import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
 import { outputNow } from '@tesselwick/shared/processes/start-program.ts'
+import { textAt } from '@tesselwick/shared/processes/text-at.ts'
 
 /**
  * Ends a browser that an earlier app left behind, and records that this process starts the next one. An app that is killed while its
  * browser starts can't end it, and the browser doesn't always notice: it would then keep every later start from opening the profile.
  */
 export function endLeftBrowser(profile: string): void {
-  const starter = textOf(starterFile(profile))
+  const starter = textAt(starterFile(profile))
   if (runningPid(starter) !== undefined) return
   if (starter) {
     const holder = holderOf(profile)
@@ -42,18 +43,10 @@ function holderOf(profile: string): number | undefined {
 
 /** Process ids are reused, so another program may run under this one now. */
 function commandOf(pid: number): string {
-  if (process.platform === 'linux') return textOf(`/proc/${pid}/cmdline`)
+  if (process.platform === 'linux') return textAt(`/proc/${pid}/cmdline`)
   try {
     return outputNow('ps', ['-ww', '-p', String(pid), '-o', 'args='], { timeout: 2000 })
   } catch {
     return '' // The process has ended.
-  }
-}
-
-function textOf(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return '' // The file doesn't exist.
   }
 }

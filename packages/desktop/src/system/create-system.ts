@@ -1,7 +1,7 @@
-import { lstatSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { isThere } from '@tesselwick/shared/processes/is-there.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { System, SystemServices } from '../types/system.ts'
 import { downloadsFolder } from './downloads-folder.ts'
@@ -86,15 +86,6 @@ function missingOf(paths: string[]): Result<never> | undefined {
   const missing = paths.find((one) => !path.isAbsolute(one) || !isThere(one))
   if (missing === undefined) return undefined
   return fail(new Error(`“${path.basename(missing)}” isn’t there anymore.`))
-}
-
-/** A broken link counts as well, since it can be moved to the Trash. */
-function isThere(file: string): boolean {
-  try {
-    return lstatSync(file, { throwIfNoEntry: false }) !== undefined
-  } catch {
-    return false // The person may not read the folder.
-  }
 }
 
 const firstOf = (chosen: Result<string[]>): Result<string | undefined> => (chosen.ok ? ok(chosen.value[0]) : chosen)

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
 import { shellQuoted } from '../shell-quoted.ts'
+import { textAt } from './text-at.ts'
 
 /**
  * Linux kernel settings that can stop ordinary programs from creating user namespaces, which the sandboxes of browsers and of agents'
@@ -22,7 +22,7 @@ type ClosedNamespaces = {
 
 /** What forbids user namespaces on this computer, if anything does. Not every kernel has all of these settings. */
 export function closedUserNamespaces(
-  read: (file: string) => string = readSetting,
+  read: (file: string) => string = textAt,
   program: string = process.execPath,
 ): ClosedNamespaces | undefined {
   const isClosed = ({ name, closed }: { name: string; closed: string }) => read(`/proc/sys/${name.replaceAll('.', '/')}`).trim() === closed
@@ -48,12 +48,4 @@ function profileStep(program: string): string {
   const path = program.replaceAll(/[^\w/.\u0080-\u{10ffff}-]/gu, (sign) => `\\${sign.charCodeAt(0).toString(8).padStart(3, '0')}`)
   const print = 'printf "%s\\n" "$profile"'
   return `profile="${namespacesProfile(name, path)}" && ${print} | apparmor_parser -r && ${print} > /etc/apparmor.d/${name}`
-}
-
-function readSetting(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return ''
-  }
 }

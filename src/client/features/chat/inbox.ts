@@ -2,16 +2,12 @@ import { atom, useAtom, useAtomValue } from 'jotai'
 import { useMemo, useSyncExternalStore } from 'react'
 import { isNarrowWindow } from '../../../shared/inbox-column.ts'
 import { inboxOpenAtom, zoomAtom } from '../../common/base/window-layout.ts'
-
-function subscribe(onChange: () => void) {
-  addEventListener('resize', onChange)
-  return () => removeEventListener('resize', onChange)
-}
+import { subscribeToResize } from '../../kit/hooks/browser-frame.ts'
 
 /** Whether the window is narrow, because of its size or its zoom. */
 function useIsNarrowWindow(): boolean {
   const zoom = useAtomValue(zoomAtom)
-  return useSyncExternalStore(subscribe, () => isNarrowWindow(innerWidth, zoom))
+  return useSyncExternalStore(subscribeToResize, () => isNarrowWindow(innerWidth, zoom))
 }
 
 /** Whether the inbox is open in a narrow window. There it only covers the chat for a moment, so this isn't saved. */

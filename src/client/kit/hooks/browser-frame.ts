@@ -3,14 +3,15 @@ import { useEffect, useSyncExternalStore, type RefObject } from 'react'
 /** No frame is wider than this. A larger difference comes from a sidebar or toolbar of the system. */
 const WIDEST_PX = 12
 
-function subscribe(onChange: () => void) {
+/** For `useSyncExternalStore`: what depends on the window's size. */
+export function subscribeToResize(onChange: () => void) {
   addEventListener('resize', onChange)
   return () => removeEventListener('resize', onChange)
 }
 
 /** The width of the frame that the browser draws around the window's page. It exists on Linux, unless the window is maximised. */
 export const useBrowserFrame = (): number =>
-  useSyncExternalStore(subscribe, () => {
+  useSyncExternalStore(subscribeToResize, () => {
     const width = (outerWidth - innerWidth) / 2
     return width > 0 && width <= WIDEST_PX ? width : 0
   })

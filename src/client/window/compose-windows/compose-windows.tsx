@@ -36,6 +36,7 @@ import { viewOfReply } from '../../features/chat/drafts/view-beside.ts'
 import { sentWordsAtom } from '../../features/chat/new-chat/boxes.ts'
 import { useWordsOfBlankChat } from '../../features/chat/new-chat/words-of-blank-chat.ts'
 import { SmallWindow, WindowButton, type SmallWindowPosition } from './small-window.tsx'
+import { subscribeToResize } from '../../kit/hooks/browser-frame.ts'
 
 const WIDTH = 432
 const WIDTH_WITH_TABS = 800
@@ -112,11 +113,7 @@ function useRoomForSmallWindows(width: number): void {
   }, [width])
 }
 
-function subscribe(onChange: () => void) {
-  addEventListener('resize', onChange)
-  return () => removeEventListener('resize', onChange)
-}
-const useWindowWidth = () => useSyncExternalStore(subscribe, () => innerWidth)
+const useWindowWidth = () => useSyncExternalStore(subscribeToResize, () => innerWidth)
 
 /** An existing chat in a small window. */
 function ChatWindow({ chatId, standing }: { chatId: ChatId; standing: SmallWindowPosition }) {

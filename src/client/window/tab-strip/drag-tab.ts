@@ -1,7 +1,8 @@
 import { FADE_PX } from './edge-fade.ts'
 import { settleTabs } from './settled-row.tsx'
-import { offsetToStandAt, tabsIn, zoomOf } from './standing.ts'
+import { offsetToStandAt, tabsIn } from './standing.ts'
 import { GAP } from './strip-layout.ts'
+import { scaleOf } from '../../kit/tools/scale-of.ts'
 
 /** A movement shorter than this counts as a click. */
 const DRAG_AFTER_PX = 4
@@ -147,7 +148,7 @@ function liftTab({ mayMove, pointInTab, row, tab }: { mayMove: boolean; pointInT
         picture = off ? pictureOf(tab) : undefined
         makeRoom()
       }
-      const zoom = zoomOf(row)
+      const zoom = scaleOf(row)
       if (picture) picture.style.transform = `translate(${(clientX - pointInTab) / zoom}px, ${clientY / zoom - tab.offsetHeight / 2}px)`
       else stand()
     },

@@ -1,5 +1,6 @@
 import { Component, type ReactNode, type RefObject } from 'react'
-import { tabsIn, zoomOf } from './standing.ts'
+import { tabsIn } from './standing.ts'
+import { scaleOf } from '../../kit/tools/scale-of.ts'
 
 const SETTLE = { id: 'settle', duration: 200, easing: 'cubic-bezier(0.2, 0.8, 0.2, 1)' }
 
@@ -18,7 +19,7 @@ export function settleTabs(row: HTMLElement, before: Places = placesOf(row)): vo
     for (const running of tab.getAnimations()) if (running.id === SETTLE.id) running.cancel()
   }
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return
-  const zoom = zoomOf(row)
+  const zoom = scaleOf(row)
   // Read all positions before starting any animation.
   const now = tabs.map((tab) => tab.getBoundingClientRect().left)
   tabs.forEach((tab, index) => {

@@ -1,11 +1,10 @@
 import type { AppTab } from '../../../shared/kept-tabs.ts'
+import { scaleOf } from '../../kit/tools/scale-of.ts'
 
 /** How far a carried tab must be past the middle of another tab to take its place. */
 const TAKES_PLACE_PAST_PX = 8
 /** For a tab before the carried one the threshold is lower, so that the two don't keep swapping. */
 const STAYS_BEFORE_PX = -8
-
-export const zoomOf = (row: HTMLElement): number => row.getBoundingClientRect().width / row.offsetWidth || 1
 
 /** The visible tabs of a row. */
 export const tabsIn = (row: Element): HTMLElement[] =>
@@ -16,7 +15,7 @@ export function offsetToStandAt(tab: HTMLElement, x: number): number {
   const row = tab.closest<HTMLElement>('[role=tablist]')
   if (!row) return 0
   const { left, right } = row.getBoundingClientRect()
-  const zoom = zoomOf(row)
+  const zoom = scaleOf(row)
   const stands = left + (tab.offsetLeft - row.scrollLeft) * zoom
   const farthest = right - tab.offsetWidth * zoom
   return (Math.max(left, Math.min(x, farthest)) - stands) / zoom
@@ -30,7 +29,7 @@ export function stripIndexAt(x: number, tabs: readonly Pick<AppTab, 'id'>[], car
   const row = document.querySelector<HTMLElement>('[data-app-tab-strip] [role=tablist]')
   if (!row) return 0
   const rowLeft = row.getBoundingClientRect().left
-  const zoom = zoomOf(row)
+  const zoom = scaleOf(row)
   const drawn = tabsIn(row).map((tab) => ({ key: tab.dataset.tabKey ?? '', left: tab.offsetLeft - row.scrollLeft, width: tab.offsetWidth }))
   const carried = drawn.findIndex(({ key }) => key === carriedId)
   const slot = carried < 0 ? 0 : (drawn[carried + 1]?.left ?? drawn[carried].left + drawn[carried].width) - drawn[carried].left

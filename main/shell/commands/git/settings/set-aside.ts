@@ -4,7 +4,7 @@ import { openSync, renameSync, writeFileSync } from '@tesselwick/workspace/lib/f
 import { holdJudged, placeInHeldFolder, type JudgedFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { captureFor } from '../../../../base/capture-exception.ts'
 import { ownChanges } from '../../../changes/own-changes.ts'
-import { readSmallFile } from '../../../paths/small-file.ts'
+import { smallTextOf } from '../../../paths/small-file.ts'
 import { changeSettingsFile, readSettingsFile } from './settings-file.ts'
 import { settingsIn, withoutSettings, withSetting, type Setting } from './settings-text.ts'
 
@@ -30,7 +30,7 @@ export function setAsideSettings(file: string, isMoved: (setting: Setting) => bo
 function writeBeside(file: string, text: string): void {
   using folder = holdJudged(path.dirname(file))
   const place = placeInHeldFolder(folder, nameBeside(folder, path.basename(file), text))
-  if (textOf(place.at) === text) return
+  if (smallTextOf(place.at) === text) return
   const changes = ownChanges()
   changes?.replaces(place)
   const descriptor = openSync(place.at, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, 0o666)
@@ -46,7 +46,7 @@ function writeBeside(file: string, text: string): void {
 export function setAside(place: string): void {
   using folder = holdJudged(path.dirname(place))
   const from = placeInHeldFolder(folder, path.basename(place))
-  const to = placeInHeldFolder(folder, nameBeside(folder, from.name, textOf(from.at)))
+  const to = placeInHeldFolder(folder, nameBeside(folder, from.name, smallTextOf(from.at)))
   ownChanges()?.moves(from, to).catch(captureFor('made-repositories'))
   renameSync(from.at, to.at)
 }
@@ -56,16 +56,6 @@ function nameBeside(folder: JudgedFolder, name: string, text: string | undefined
   for (let count = 1; ; count++) {
     const beside = `${name}${ENDING}${count === 1 ? '' : `-${count}`}`
     const isFree = !lstatSync(folder.at(beside), { throwIfNoEntry: false })
-    if (isFree || (text !== undefined && textOf(folder.at(beside)) === text)) return beside
+    if (isFree || (text !== undefined && smallTextOf(folder.at(beside)) === text)) return beside
   }
 }
-
-/** The text of an ordinary file that isn't too long. */
-function textOf(place: string): string | undefined {
-  try {
-    return readSmallFile(place, MOST_BYTES).toString('utf8')
-  } catch {
-    return undefined
-  }
-}
-const MOST_BYTES = 1024 * 1024

@@ -1,17 +1,17 @@
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import { lstat, readdir, stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { forgetChat, isClosed, isWithheld } from '../chats/chat-index.ts'
 import { dirsIn } from '../chats/own-session.ts'
 import { recordChanged } from '../chats/record-changes.ts'
 import { atPlaceWithin, type Place } from '../files/held-folder.ts'
-import { codeOf } from '../files/own-file.ts'
 import { ChatIdSchema } from '../ids/folder-name.ts'
 import { fileSystemError, TypedError } from '../typed-error.ts'
 import { CHAT_FOLDER_NAMES, PRIVATE_FOLDER_NAME } from '../files/workspace-layout.ts'
 import { BLOBS_FOLDER_NAME } from '../records/format/blobs.ts'
 import { parseRecordFileName } from '../records/format/record-file-names.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
+import { isThereForSure } from '../files/write-once.ts'
 
 /** Why the chat list leaves a folder out. */
 const REASONS = {
@@ -69,7 +69,7 @@ export async function trashInvalidChatFolder(name: string, { trashItem }: Trash)
   const { chatsDir, workFoldersDir } = getWorkspaceConfig()
   try {
     const work = path.join(workFoldersDir, name)
-    if (await isThere(work)) await atPlaceWithin(workFoldersDir, work, trashItem)
+    if (await isThereForSure(work)) await atPlaceWithin(workFoldersDir, work, trashItem)
     await atPlaceWithin(chatsDir, path.join(chatsDir, name), trashItem)
   } catch (error) {
     return fail(fileSystemError(error))
@@ -80,14 +80,4 @@ export async function trashInvalidChatFolder(name: string, { trashItem }: Trash)
     recordChanged(id, 'session')
   }
   return ok()
-}
-
-async function isThere(place: string) {
-  try {
-    await lstat(place)
-    return true
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return false
-    throw error
-  }
 }

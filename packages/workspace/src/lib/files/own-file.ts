@@ -1,4 +1,4 @@
-import { closeSync, constants, fstatSync, openSync, readlinkSync, realpathSync, type Stats } from 'node:fs'
+import { closeSync, constants, fstatSync, openSync, readlinkSync, realpathSync, writeSync, type Stats } from 'node:fs'
 import { open, type FileHandle } from 'node:fs/promises'
 import { inBytes } from './path-bytes.ts'
 
@@ -57,4 +57,9 @@ export function withCode(code: string, message: string) {
 /** The operating system's code in an error, such as `ENOENT`. */
 export function codeOf(error: unknown): string | undefined {
   return error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : undefined
+}
+
+/** Writes all of the bytes, for which a pipe or a nearly full disk needs several calls. */
+export function writeWhole(descriptor: number, bytes: Uint8Array): void {
+  for (let written = 0; written < bytes.length;) written += writeSync(descriptor, bytes, written)
 }

@@ -21,3 +21,6 @@ export const fromBytes = (place: Buffer): string =>
       return isUtf8(bytes) ? bytes.toString() : name.replace(/[\x80-\xff]/g, (byte) => String.fromCharCode(FIRST + byte.charCodeAt(0)))
     })
     .join('/')
+
+/** A path with one character for each of its bytes. */
+export const asBytes = (place: string | Buffer): string => Buffer.from(place as string).toString('latin1')

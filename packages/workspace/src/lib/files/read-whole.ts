@@ -1,4 +1,5 @@
 import { closeSync, readFileSync } from 'node:fs'
+import { attempt } from '@tesselwick/shared/attempt.ts'
 import { openFileNow, openToRead, READ_FLAGS } from './own-file.ts'
 
 // Reads files whole that agents or other programs can write too. A pipe in place of one would block the caller for ever, and a huge file
@@ -26,3 +27,6 @@ export function readWholeNow(file: string, mostBytes: number = MOST_BYTES, flags
     closeSync(descriptor)
   }
 }
+
+/** A file's text; undefined if there is no such file or it can't be read. */
+export const textNow = (file: string): string | undefined => attempt(() => readWholeNow(file).toString())

@@ -86,3 +86,6 @@ export function homeDataLayout(home: string = dataHome()) {
   const dataDir = path.join(home, PRIVATE_FOLDER_NAME)
   return { dataDir, workDir: path.join(dataDir, 'work') }
 }
+
+/** The file that says which workspace a folder is, and in which form it is kept. */
+export const identityFile = (workspaceDir: string): string => path.join(workspaceLayout(workspaceDir).dataDir, 'workspace.json')

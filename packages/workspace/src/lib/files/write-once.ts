@@ -16,7 +16,7 @@ export function writeOnce(target: string, bytes: Uint8Array, { repairs = false }
   const running = underWay.get(target)
   if (running) return running
   const start = async () => {
-    const isDone = await (repairs ? holds(target, bytes) : isThere(target))
+    const isDone = await (repairs ? holds(target, bytes) : isThereForSure(target))
     if (!isDone) await putInPlace(target, bytes)
   }
   const write = (bytes.length <= MAX_RESERVED_BYTES ? withReserve(target, start) : start()).finally(() => underWay.delete(target))
@@ -55,7 +55,8 @@ async function holds(target: string, bytes: Uint8Array) {
   }
 }
 
-async function isThere(target: string) {
+/** Throws if it can't be told. */
+export async function isThereForSure(target: string): Promise<boolean> {
   try {
     await lstat(target)
     return true

@@ -1,4 +1,4 @@
-import { closeSync, constants, fsyncSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { closeSync, constants, fsyncSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { untilDiskAnswers } from '../files/answering-disks.ts'
@@ -14,6 +14,7 @@ import type { DeviceId } from '../ids/device-id.ts'
 import { checkDomain, TEXT_FIELDS } from './domains.ts'
 import { SyncedFold } from './synced-fold.ts'
 import { textToAppend, recordsFor, type SyncedOp } from './synced-lines.ts'
+import { namesIn } from '../files/names-in.ts'
 
 export type SyncedPlace = { device: DeviceId; devicesDir: string }
 
@@ -115,14 +116,6 @@ export function syncedFiles(devicesDir: string, domain: string): string[] {
     const folder = path.join(devicesDir, device)
     return namesIn(folder).flatMap((name) => (isSyncedFile(name, domain) ? [path.join(folder, name)] : []))
   })
-}
-
-function namesIn(folder: string) {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
 }
 
 async function readToEnd(file: string, devicesDir: string) {

@@ -1,4 +1,4 @@
-import type { Element, ElementContent, Root, RootContent } from 'hast'
+import type { Element, ElementContent, Root } from 'hast'
 import type { Code, Heading, Nodes as MdastNode, Paragraph, Root as MdastRoot } from 'mdast'
 import rehypeSanitize from 'rehype-sanitize'
 import remarkFrontmatter from 'remark-frontmatter'
@@ -20,6 +20,7 @@ import { sanitizeSchema } from './sanitize-schema.ts'
 import type { LoadedStages } from './stages.ts'
 import { textOfNode } from './text-of.ts'
 import { markdownUrlTransform } from './url-policy.ts'
+import { eachElement } from './each-element.ts'
 
 type BlockOptions = { isArriving?: boolean; /** Whether a line break in a paragraph's source is one in the text. */ keepsLines?: boolean }
 
@@ -169,11 +170,6 @@ function fencedBlock(source: string): Root | undefined {
     children: [{ type: 'text', value: lines && `${lines}\n` }],
   }
   return { type: 'root', children: [{ type: 'element', tagName: 'pre', properties: {}, children: [inner], position: place }] }
-}
-
-function eachElement(node: Root | RootContent, visit: (element: Element) => void): void {
-  if (node.type === 'element') visit(node)
-  if ('children' in node) for (const child of node.children) eachElement(child, visit)
 }
 
 function keepAllowedAddresses(tree: Root): void {

@@ -1,5 +1,6 @@
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { Square, SquareTerminal } from 'lucide-react'
+import { counted } from '@tesselwick/shared/counted.ts'
 import { displayLocale } from '../../../kit/tools/display-locale.ts'
 import { CLOCK_TIME } from '../../../kit/tools/format-time.ts'
 import { daysBetween } from '../../../kit/tools/relative-time.ts'
@@ -36,11 +37,10 @@ function spokenTime(at: number, now: number): string {
 
 /** A rounded duration: "12 seconds", "4 minutes", "2 hours". */
 function formatRoughSpan(ms: number): string {
-  const of = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`
   const seconds = Math.round(ms / 1000)
-  if (seconds < 60) return of(Math.max(1, seconds), 'second')
+  if (seconds < 60) return counted(Math.max(1, seconds), 'second')
   const minutes = Math.round(seconds / 60)
-  return minutes < 60 ? of(minutes, 'minute') : of(Math.round(minutes / 60), 'hour')
+  return minutes < 60 ? counted(minutes, 'minute') : counted(Math.round(minutes / 60), 'hour')
 }
 
 export const CommandMark = () => (

@@ -1,10 +1,11 @@
-import { closeSync, fstatSync, mkdirSync, openSync, readFileSync, readSync, rmSync, statSync, writeSync } from 'node:fs'
+import { closeSync, fstatSync, mkdirSync, openSync, readFileSync, readSync, rmSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { replaceOwnFileSync } from '../../files/replace-file.ts'
 import { dayFileOf, dayFiles, dayOf, REWRITING, unfinishedFiles, type DayFile } from './day-files.ts'
 import { keptAction } from './kept-action.ts'
 import { LoggedActionSchema, type ActionToLog, type LoggedAction } from './person-action.ts'
+import { writeWhole } from '../../files/own-file.ts'
 
 /** Room for half a year of busy days, at a few hundred bytes per action. */
 export const MAX_DAY_BYTES = 1024 * 1024
@@ -284,10 +285,6 @@ function rewriteLines(file: string, change: (line: string) => string | undefined
   const changed = lines.flatMap((line) => change(line) ?? [])
   if (changed.length === lines.length && changed.every((line, index) => line === lines[index])) return
   replaceOwnFileSync(file, changed.map((line) => `${line}\n`).join(''), { temporary: `${file}${REWRITING}` })
-}
-
-function writeWhole(fd: number, bytes: Buffer): void {
-  for (let written = 0; written < bytes.length;) written += writeSync(fd, bytes, written)
 }
 
 /** A crash or a full disk can leave half a line at the end. Ends that line, so that the next one isn't lost with it. */

@@ -1,4 +1,5 @@
 import { alarms, type AlarmGate } from '@tesselwick/shared/alarm-gate.ts'
+import { counted } from '@tesselwick/shared/counted.ts'
 import { host } from '../../host.ts'
 
 /** What caused rows to be read again, as worded in a warning. */
@@ -63,4 +64,3 @@ export function chatListRereads(now: () => number = () => performance.now(), gat
 }
 
 const slotOf = (ms: number) => Math.floor(ms / BUCKET_MS)
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`

@@ -51,7 +51,8 @@ export async function foldChatHere(chatFolder: string): Promise<FoldedChat> {
 export const recordFilesIn = async (chatFolder: string): Promise<string[]> =>
   recordNames(await readdir(chatFolder, { withFileTypes: true }))
 
-const recordNames = (entries: Dirent[]) =>
+/** The names of the records among a chat folder's entries. */
+export const recordNames = (entries: readonly Dirent[]): string[] =>
   entries
     .filter((entry) => entry.isFile() && parseRecordFileName(entry.name))
     .map(({ name }) => name)

@@ -1,3 +1,4 @@
+import { counted } from '@tesselwick/shared/counted.ts'
 import { destructiveCalls } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
 import { toolLook, type WorkKind } from '@tesselwick/workspace/lib/transcript/tools.ts'
 import { nameOf } from '@tesselwick/workspace/lib/transcript/written-file.ts'
@@ -20,8 +21,8 @@ export function workedLine({ rows, summary, workedMs }: Pick<Turn, 'rows' | 'sum
   const tried = steps.filter(({ status, tool }) => toolLook(tool).work !== undefined && (status === 'done' || status === 'failed'))
   const worked = tried.filter((step) => step.status === 'done' && !isFailure(step))
   const failed = worked.length ? tried.filter((step, index) => isLostChange(step, tried.slice(index + 1))) : tried.filter(isFailure)
-  const counted = () => countedWork(worked, changed).slice(0, failed.length ? KINDS_SAID - 1 : KINDS_SAID)
-  const done = summary && !failed.length ? [summary] : [...counted(), ...failedWork(failed)]
+  const counts = () => countedWork(worked, changed).slice(0, failed.length ? KINDS_SAID - 1 : KINDS_SAID)
+  const done = summary && !failed.length ? [summary] : [...counts(), ...failedWork(failed)]
   return {
     hasFailed: failed.length > 0,
     label: [`Worked for ${spokenSpan(workedMs)}`, ...destructiveCalls(steps), ...done].join(' · '),
@@ -46,12 +47,11 @@ function makesUpFor(other: TurnStep, { activity, changes, tool }: TurnStep): boo
 
 function spokenSpan(ms: number): string {
   const seconds = Math.max(1, Math.round(ms / 1000))
-  const of = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`
-  if (seconds < 60) return of(seconds, 'second')
+  if (seconds < 60) return counted(seconds, 'second')
   const minutes = Math.round(seconds / 60)
-  if (minutes < 60) return of(minutes, 'minute')
+  if (minutes < 60) return counted(minutes, 'minute')
   const rest = minutes % 60
-  return of(Math.floor(minutes / 60), 'hour') + (rest ? ` ${of(rest, 'minute')}` : '')
+  return counted(Math.floor(minutes / 60), 'hour') + (rest ? ` ${counted(rest, 'minute')}` : '')
 }
 
 const WORK_WORDS: Record<WorkKind, [verb: string, one: string, many: string]> = {

@@ -1,4 +1,5 @@
 import { scrollingAncestorOf } from '../../../../kit/hooks/use-near-viewport.ts'
+import { scaleOf } from '../../../../kit/tools/scale-of.ts'
 
 const FADE_IN_MS = 150
 /** The minimum distance of floating elements from the edges of the visible part. */
@@ -9,9 +10,6 @@ const MENU_LIST_CAP = 376
 
 type Box = Pick<DOMRect, 'top' | 'bottom' | 'left'>
 type Bounds = Box & { right: number }
-
-/** The ratio of lengths on screen to lengths in the layout, which is the window's zoom. */
-export const scaleOf = (root: HTMLElement): number => root.getBoundingClientRect().width / root.offsetWidth || 1
 
 /** The visible part of a document, without a margin. */
 function boundsOf(root: HTMLElement): Bounds {

@@ -1,8 +1,9 @@
-import type { Element, Nodes, Root } from 'hast'
+import type { Root } from 'hast'
 import rehypeRaw from 'rehype-raw'
 import rehypeSanitize from 'rehype-sanitize'
 import { logger } from '../../../../common/base/window-logger.ts'
 import { sanitizeSchema } from '../../../../common/markdown/pipeline/sanitize-schema.ts'
+import { eachElement } from '../../../../common/markdown/pipeline/each-element.ts'
 
 const parse = rehypeRaw() as (tree: Root, file?: unknown) => Root
 const sanitize = rehypeSanitize(sanitizeSchema) as (tree: Root) => Root
@@ -19,11 +20,6 @@ export function sanitizedTree(value: string, resolveSrc: (address: string) => st
     logger.debug('HTML did not render:', error)
     return undefined
   }
-}
-
-function eachElement(node: Nodes, visit: (element: Element) => void): void {
-  if (node.type === 'element') visit(node)
-  if ('children' in node) for (const child of node.children) eachElement(child, visit)
 }
 
 export interface OpenElement {

@@ -10,13 +10,14 @@ import type { DocumentPartProps } from '../../editor-part.ts'
 import { keepPlace, type KeptPlace } from '../../kept-places.ts'
 import { duplicate, moveBlocks, remove, targetAround, blockTargetAt, turnInto, type BlockTarget } from '../change-block.ts'
 import { followEditor } from '../follow-editor.ts'
-import { fadeOnLanding, scaleOf } from '../placement.ts'
+import { fadeOnLanding } from '../placement.ts'
 import { changeTable, tablePlace } from '../tables/change-table.ts'
 import { besideItem } from '../list-items.ts'
 import { ordered } from '../slash-menu/slash-state.ts'
 import { blockAt, blockElementAt, firstLineOf } from './block-at.ts'
 import { BlockMenu, type BlockAct } from './block-menu.tsx'
 import { dragBlock } from './drag-block.ts'
+import { scaleOf } from '../../../../../kit/tools/scale-of.ts'
 
 /**
  * How far left of the text the grip begins. It is at the far side of the margin, since a click or a selection often begins just left of the

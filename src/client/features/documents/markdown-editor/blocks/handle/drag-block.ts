@@ -4,8 +4,8 @@ import { scrollingAncestorOf } from '../../../../../kit/hooks/use-near-viewport.
 import { keepPlace } from '../../kept-places.ts'
 import { isList } from '../block-kinds.ts'
 import { moveTo, blockTargetAt, type BlockTarget } from '../change-block.ts'
-import { scaleOf } from '../placement.ts'
 import { blockAt, blockElementAt, firstLineOf, slotBeside, topBlockAt, type Slot } from './block-at.ts'
+import { scaleOf } from '../../../../../kit/tools/scale-of.ts'
 
 /** A press becomes a drag once the pointer has moved this far. */
 const DRAG_FROM_PX = 4

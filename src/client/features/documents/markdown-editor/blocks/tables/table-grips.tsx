@@ -3,10 +3,10 @@ import { createPortal } from 'react-dom'
 import { DropdownMenuTrigger } from '../../../../../kit/ui/dropdown-menu.tsx'
 import type { DocumentPartProps } from '../../editor-part.ts'
 import { followEditor } from '../follow-editor.ts'
-import { scaleOf } from '../placement.ts'
 import { TextMenu, TextMenuContent } from '../text-menu.tsx'
 import { changeTable, enterCell, tablePlace } from './change-table.ts'
 import { ColumnMenuRows, RowMenuRows } from './table-menus.tsx'
+import { scaleOf } from '../../../../../kit/tools/scale-of.ts'
 
 const GRIP =
   'absolute z-10 m-0! grid place-items-center outline-none after:rounded-full after:bg-input hover:after:bg-brand aria-expanded:after:bg-brand'

@@ -299,11 +299,12 @@ test('what is written in fields is found like the text around them, and stays se
 
 test('words are found and marked however their accents and signs are written', async () => {
   const { guest } = await openGuest(`${site.address}/form`)
-  await valueOf(guest, `document.body.append(${JSON.stringify('Bei Müllers, O’Neill'.normalize('NFD'))})`)
+  await valueOf(guest, `document.body.append(${JSON.stringify('Bei Müllers, O’Neill, Co-op (1/2)'.normalize('NFD'))})`)
   const marked = `String(getSelection()).normalize()`
   for (const [typed, found] of [
     ['muller', 'Müller'],
     ["o'neill", 'O’Neill'],
+    ['co-op (1/2)', 'Co-op (1/2)'],
   ]) {
     expect(await guest.find(typed)).toEqual({ matches: 1, active: 1 })
     await guest.stopFind({ keepsSelection: true })

@@ -93,7 +93,7 @@ export function findInGuest({ foldMarks, foldText, placesIn }: Folding): FindInG
       found = []
       const fold = isCaseSensitive ? foldMarks : foldText
       const words = fold(text)
-        .replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&')
+        .replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
         .replace(/\s+/g, '\\s+')
       // Without a letter, such as for an accent alone, nothing is found.
       const sought = new RegExp(words || '(?!)', 'gu')

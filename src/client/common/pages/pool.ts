@@ -7,6 +7,7 @@ import { createPublisher, type Publisher } from '@tesselwick/shared/publisher.ts
 import type { GuestEvents, GuestNews } from '../../../../main/guests/guest-news.ts'
 import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } from '../../../shared/browser/targets.ts'
 import { isPersonWriting } from '../../kit/keyboard-focus/person-writes.ts'
+import { closeWhatIsOpen } from '../../kit/ui/closed-with-tab.tsx'
 import { captureException } from '../base/capture.ts'
 import { followMovedFiles, pathAfter } from '../files/live/moved-files.ts'
 import { createGuestHandle, type GuestHandle } from './guest-handle.ts'
@@ -239,7 +240,10 @@ export function handleGuestNews({ targetId, generation, name, event, state }: Gu
   pooled.news.publish(name, event as never)
   if (isNew) passKeyboardTo(targetId)
   else enterPage(pooled)
-  if (name === 'press') keepKeyboardIn(pooled)
+  if (name === 'press') {
+    keepKeyboardIn(pooled)
+    closeWhatIsOpen()
+  }
   if (name === 'did-stop-loading' && services) prepareSparePage(pooled.partition, services.holdSpare, laySparePageOut)
 }
 

@@ -1,19 +1,26 @@
 import { ContextMenu as Primitive } from '@base-ui/react/context-menu'
-import { createContext, useContext, useRef, type ComponentProps, type PointerEvent } from 'react'
+import { createContext, useContext, useRef, type ComponentProps, type PointerEvent, type RefObject } from 'react'
 import { useAppZoomStyle } from '../hooks/use-app-zoom-style.ts'
 import { useChromeCollisionPadding } from '../hooks/use-chrome-collision-padding.ts'
 import { usePortalContainer } from '../hooks/use-portal-container.ts'
 import { isLinux } from '../../../shared/os-conventions.ts'
+import { ClosedWithTab, type Closing } from './closed-with-tab.tsx'
 import { createMenuPieces, finalFocusOf, menuContentClass, menuContentStyle, type OnCloseAutoFocus } from './menu-pieces.tsx'
 import { useOpeningReleaseGuard, type PanelPointerHandlers } from './opening-release-guard.ts'
 import { drawnAs, splitPlacement, type AsChild, type FloatingProps, type PartProps } from './primitive.tsx'
 
 /** The menu of a right click, opened at the pointer. */
-export const ContextMenu = ({ modal = true, ...props }: ComponentProps<typeof Primitive.Root> & { modal?: boolean }) => (
-  <ModalContext value={modal}>
-    <Primitive.Root {...props} />
-  </ModalContext>
-)
+export function ContextMenu({ modal = true, ...props }: ComponentProps<typeof Primitive.Root> & { modal?: boolean }) {
+  const actions = useRef<Closing>(null)
+  return (
+    <ActionsContext value={actions}>
+      <ModalContext value={modal}>
+        <Primitive.Root actionsRef={actions} {...props} />
+      </ModalContext>
+    </ActionsContext>
+  )
+}
+const ActionsContext = createContext<RefObject<Closing | null> | undefined>(undefined)
 
 /**
  * Whether an open menu blocks the pointer in the rest of the window. If it doesn't, a right click elsewhere opens the next menu at once.
@@ -34,6 +41,7 @@ export function ContextMenuContent(props: ContentProps) {
     <Primitive.Portal className={isModal ? undefined : '*:data-base-ui-inert:pointer-events-none'} container={usePortalContainer()}>
       <Primitive.Positioner className="z-60 outline-none" collisionPadding={chrome} {...placement}>
         <GuardedPanel {...panel} />
+        <ClosedWithTab actions={useContext(ActionsContext)} />
       </Primitive.Positioner>
     </Primitive.Portal>
   )

@@ -66,7 +66,13 @@ export function PopoverAnchor({ asChild, children, ...props }: Omit<ComponentPro
   return withAttributes(element, () => ({}))({ 'data-slot': 'popover-anchor', ...props, ref: attach satisfies Ref<Element> }, {})
 }
 
-export function PopoverContent({ className, maxHeight, style, ...props }: FloatingProps<typeof Primitive.Popup> & { maxHeight?: string }) {
+type ContentProps = FloatingProps<typeof Primitive.Popup> & {
+  /** Whether it asks something. Then it waits for the answer, also while the person uses a page or another tab. */
+  isQuestion?: boolean
+  maxHeight?: string
+}
+
+export function PopoverContent({ className, isQuestion = false, maxHeight, style, ...props }: ContentProps) {
   const [placement, panel] = splitPlacement(props)
   const { actions, element, triggerId } = useContext(AnchorContext)
   const chrome = useChromeCollisionPadding()
@@ -82,7 +88,7 @@ export function PopoverContent({ className, maxHeight, style, ...props }: Floati
           className={floatingPanel('w-72 overflow-hidden rounded-xl p-4 text-sm', className)}
           style={useAppZoomStyle({ ...style, maxHeight: bound })}
         />
-        <ClosedWithTab actions={actions} />
+        {!isQuestion && <ClosedWithTab actions={actions} />}
       </Primitive.Positioner>
     </Primitive.Portal>
   )

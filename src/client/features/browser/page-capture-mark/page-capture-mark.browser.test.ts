@@ -3,7 +3,14 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 import type { PageCapture } from '../../../../shared/browser/captures.ts'
 
-type Scene = { calls: unknown[]; running: () => number; setBusy: (is: boolean) => void; show: (change: Partial<PageCapture>) => void }
+type Scene = {
+  calls: unknown[]
+  closeWhatIsOpen: () => void
+  running: () => number
+  setActive: (is: boolean) => void
+  setBusy: (is: boolean) => void
+  show: (change: Partial<PageCapture>) => void
+}
 const show = (page: Page, change: Partial<PageCapture>) => page.evaluate((next) => (globalThis as unknown as Scene).show(next), change)
 const calls = (page: Page) => page.evaluate(() => (globalThis as unknown as Scene).calls.splice(0))
 const running = (page: Page) => page.evaluate(() => (globalThis as unknown as Scene).running())
@@ -56,6 +63,28 @@ test('a question shows what the page would get, on the devices of its site, and 
   await page.keyboard.press('Escape')
   await expect.poll(() => calls(page)).toEqual([['answer', { answer: 'dismiss', devices: {}, targetId: 'call' }]])
   await expect.poll(() => running(page)).toBe(0)
+})
+
+test('a question waits while the person clicks into the page or goes to another tab, and what the mark tells closes', async () => {
+  const page = await openScene(import.meta.url, 'CaptureMarks')
+  const pressInPage = () => page.evaluate(() => (globalThis as unknown as Scene).closeWhatIsOpen())
+  const setActive = (is: boolean) => page.evaluate((next) => (globalThis as unknown as Scene).setActive(next), is)
+  await show(page, { ask: { audio: true, video: false } })
+  const panel = page.getByRole('dialog')
+  await panel.waitFor()
+  await pressInPage()
+  await setActive(false)
+  await panel.waitFor({ state: 'detached' })
+  await setActive(true)
+  await panel.getByRole('heading', { name: 'Let call.test use your microphone?' }).waitFor()
+  expect(await calls(page)).toEqual([])
+
+  await show(page, { using: { audio: true, video: false } })
+  await panel.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'call.test is using your microphone' }).click()
+  await panel.getByRole('button', { name: 'Pause' }).waitFor()
+  await pressInPage()
+  await panel.waitFor({ state: 'detached' })
 })
 
 test('the mark of a page pauses and stops it, lets it have what it was refused, and keeps what its site may do', async () => {

@@ -1,6 +1,7 @@
 import { os } from '@orpc/server'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { LucideProvider } from 'lucide-react'
+import { useState, type ReactNode } from 'react'
 import type { PageCapture } from '../../../../shared/browser/captures.ts'
 import { browserTargetOf } from '../../../../shared/browser/targets.ts'
 import { ICON_CONTEXT_VALUE } from '../../../kit/tools/icon-context.ts'
@@ -66,9 +67,17 @@ mediaDevices.getUserMedia = async (asked) => {
 const running = () => streams.flatMap((stream) => stream.getTracks()).filter(({ readyState }) => readyState === 'live').length
 Object.assign(globalThis, { calls, running, setBusy, show })
 
+const { ActiveTabProvider } = await import('../../../kit/hooks/active-tab.ts')
+const { closeWhatIsOpen } = await import('../../../kit/ui/closed-with-tab.tsx')
 const { TooltipProvider } = await import('../../../kit/ui/tooltip.tsx')
 const { CaptureTabIcon } = await import('./capture-tab-icon.tsx')
 const { PageCaptureMark } = await import('./page-capture-mark.tsx')
+
+function InTab({ children }: { children: ReactNode }) {
+  const [isActive, setActive] = useState(true)
+  Object.assign(globalThis, { closeWhatIsOpen, setActive })
+  return <ActiveTabProvider value={{ id: 'tab', isActive }}>{children}</ActiveTabProvider>
+}
 
 /** The end of a page's address field, and tabs of pages that use the camera or microphone. */
 export const CaptureMarks = () => (
@@ -83,7 +92,9 @@ export const CaptureMarks = () => (
           </div>
           <input aria-label="Elsewhere" className="border border-input" />
           <div className="flex w-100 items-center justify-end rounded-sm bg-secondary p-0.5">
-            <PageCaptureMark targetId={browserTargetOf('call')} />
+            <InTab>
+              <PageCaptureMark targetId={browserTargetOf('call')} />
+            </InTab>
           </div>
         </div>
       </TooltipProvider>

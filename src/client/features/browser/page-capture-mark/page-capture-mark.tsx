@@ -53,6 +53,7 @@ function Mark({ capture, targetId }: MarkProps) {
         aria-label={headline}
         className="w-80"
         initialFocus={() => !ask || (isFree(targetId) && question.current)}
+        isQuestion={ask !== null}
       >
         {ask ? (
           <CaptureAsk ask={ask} capture={capture} question={question} targetId={targetId} />

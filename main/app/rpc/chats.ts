@@ -87,6 +87,8 @@ async function refusable<Answer>(errors: Pick<ErrorMakers, 'FILE_SYSTEM_ERROR'>,
   }
 }
 
+const markdownNameOf = (title: string) => sanitizeFilename(`${title.replace(/[/\\]/g, '-')}.md`)
+
 /** Follows what is written to a chat, but not replies that are still streaming. */
 const recordsOf =
   (id: ChatId): Subscribe =>
@@ -230,9 +232,19 @@ export const chats = {
     const { renderChatMarkdown } = await import('../../transcript/chat-markdown/document.ts')
     const markdown = read && (await renderChatMarkdown({ chat: read.value.chat, id: chatId, rootDir: getWorkspaceConfig().rootDir }))
     if (!markdown) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
-    const title = (await chatById(chatId))?.title ?? 'Chat'
-    return { fileName: sanitizeFilename(`${title.replace(/[/\\]/g, '-')}.md`), markdown }
+    return { fileName: markdownNameOf((await chatById(chatId))?.title ?? 'Chat'), markdown }
   }),
+  /** Everything that the log of a session says, in the same form. Without a session, it is the chat's own. */
+  fullRecord: procedure
+    .input(ofChat.extend({ sessionId: StoreId.SessionSchema.optional() }))
+    .handler(async ({ errors, input: { id, sessionId } }) => {
+      const chatId = resolveChat(id)
+      const wanted = chatId && (sessionId ?? sessionOfChat(chatId))
+      if (!wanted) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
+      const { getSessionMarkdown } = await import('../../transcript/session-export/session-to-markdown.ts')
+      const { markdown, title } = await getSessionMarkdown({ chatId, sessionId: wanted })
+      return { fileName: markdownNameOf(`${title} (full record)`), markdown }
+    }),
   live: {
     /** The chat list: first every row, and then the changes. */
     rows: procedure.handler(({ signal }) => followChatList(signal)),

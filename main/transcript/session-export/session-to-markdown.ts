@@ -5,6 +5,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { TOOLS_FOR_MODEL_OUTPUT } from '../../agent-tools/model-tools/tool-set.ts'
+import { createPause } from '../../base/pauses.ts'
 import { clipLine, words } from '../chat-markdown/markdown-text.ts'
 import { buildSessionFrontMatter, type ExportedSession } from './front-matter.ts'
 import {
@@ -25,20 +26,23 @@ type Options = {
 const SNAPSHOT_NOTE =
   '> These are the latest context messages retained for this session. Context can be refreshed during long sessions, so this snapshot may differ from context used by earlier responses. Turn-level injected context is reconstructed by the currently running app version.'
 
-/** Writes a session as one document with everything in its records, for people and programs that don't have the app. */
+/**
+ * Writes a session as one document with everything in its records, for people and programs that don't have the app. A task's document doesn't
+ * repeat the chat from which the task was started.
+ */
 export async function getSessionMarkdown({
   chatId,
   sessionId,
   ...options
-}: Options & { chatId: ChatId; sessionId: SessionId }): Promise<string> {
+}: Options & { chatId: ChatId; sessionId: SessionId }): Promise<{ markdown: string; title: string }> {
   const of = { chatId, sessionId }
-  const [session, messages] = await Promise.all([ChatReads.session(of), ChatReads.transcript({ ...of, bytes: true })])
+  const [session, messages] = await Promise.all([ChatReads.session(of), ChatReads.transcript({ ...of, bytes: true, inherited: false })])
   if (!session.ok || !messages.ok) throw new Error(`Session ${sessionId} not found`)
   const title = shownTitle(
     session.value.title,
     messages.value.find(({ role }) => role === 'user'),
   )
-  return sessionToMarkdown({ ...session.value, messages: messages.value, title }, options)
+  return { markdown: await sessionToMarkdown({ ...session.value, messages: messages.value, title }, options), title }
 }
 
 const TITLE_LENGTH = 80
@@ -60,12 +64,14 @@ export async function sessionToMarkdown(
   const sections: Sections = { count: { tools: 0 }, rendered: new Set(), times: buildToolCallTimestampMap(session.messages), turn: 0 }
 
   const keys = Object.entries({ ...frontMatter, ...buildSessionFrontMatter(session) }).filter(([, value]) => value !== undefined)
+  const pause = createPause()
   const lines = ['---', ...keys.map(([key, value]) => `${key}: ${JSON.stringify(value)}`), '---', '', `# ${words(session.title)}`, '']
   if (includeContext && context.length) {
     lines.push('## Latest Persisted Context Snapshot', '', SNAPSHOT_NOTE, '')
     for (const message of context) lines.push(...renderContextMessage(await modelMessagesOf(message), message, sections), '')
   }
   for (const message of said) {
+    await pause()
     const messages = await modelMessagesOf(message)
     if (message.role === 'assistant') lines.push(...renderAssistantMessage(messages, message, sections), '')
     else {

@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
+import { FileDown } from 'lucide-react'
 import { memo, type ReactNode, type RefObject, useCallback, useMemo, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { chatHref } from '../../../../shared/screen-routes.ts'
@@ -33,7 +34,9 @@ import { StopTasks } from './stop-tasks.tsx'
 import { StoppedLine } from './stopped-line.tsx'
 import { TaskBackgroundProcesses } from './task-background-processes.tsx'
 import { useChildTask } from '../../../common/chats/tasks-query.ts'
+import { exportFullRecord } from '../list/row/export-chat.ts'
 import { TaskUsageSummary } from './usage-summary.tsx'
+import { IconButton } from '../../../kit/ui/icon-button.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { hostPathOf } from '../../../common/files/open/host-path.ts'
 import type { OpenOptions } from '../../../common/tabs/placement.ts'
@@ -89,9 +92,17 @@ function HeadOfTask({ chat, sessionId }: TaskPageProps) {
     createPortal(
       <span className="flex items-center gap-2 pl-2">
         {isDeveloper && (
-          <span className="contents @max-md:hidden">
-            <TaskUsageSummary chatId={chat} sessionId={sessionId} />
-          </span>
+          <>
+            <span className="contents @max-md:hidden">
+              <TaskUsageSummary chatId={chat} sessionId={sessionId} />
+            </span>
+            <IconButton
+              className="size-7 p-0 text-developer"
+              icon={FileDown}
+              onClick={() => void exportFullRecord({ id: chat, sessionId })}
+              tooltip="Export full record…"
+            />
+          </>
         )}
         <TaskBackgroundProcesses chatId={chat} sessionId={sessionId} />
       </span>,

@@ -28,7 +28,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '../../../../kit/ui/tool
 import { ProjectMenu } from '../../projects/late-projects.ts'
 import { askToDeleteChat } from '../delete-chat/delete-chat-modal.ts'
 import type { ListHandlers } from './chat-row.tsx'
-import { exportChat } from './export-chat.ts'
+import { exportChat, exportFullRecord } from './export-chat.ts'
 
 type RowAction = { id: string; icon: ReactNode; label: string; run: () => void }
 
@@ -148,6 +148,12 @@ export const ChatMenuItems = ({ actions, chat, client, menu, onRename }: ChatMen
         <FileDown />
         Export as Markdown…
       </Item>
+      {isDeveloper && (
+        <Item onSelect={() => void exportFullRecord({ id: chat.id })} variant="developer">
+          <FileDown />
+          Export full record…
+        </Item>
+      )}
       <Separator />
       {actions.map(({ icon, id, label, run }) => (
         <Item key={id} onSelect={run}>

@@ -10,11 +10,6 @@ const BY_NAME = /scenes\.tsx$|\/(?:start-editor\.ts|first-frame\.tsx)$/
 const FOR_TESTS = /\/src\/(?:testing|memory)\//
 /** Exports that no other file needs yet. */
 const OFFERED = new Set([
-  // These wait to be connected.
-  'getSessionMarkdown',
-  'matchNames',
-  'useCloseOnWindowBlur',
-  'websitePageUrl',
   // The kit's components come in families, which stay complete.
   'DialogOverlay',
   'DialogPortal',

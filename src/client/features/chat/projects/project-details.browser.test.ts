@@ -23,7 +23,7 @@ test('a project’s new name is saved once, even if the dialog closes meanwhile,
 test('the field doesn’t change while a name is saved, so the person can write on', async () => {
   const page = await openScene(import.meta.url, 'Details')
   const name = page.getByRole('textbox', { name: 'Name' })
-  await name.fill('Summer')
+  await name.fill('Autumn')
   const shown = await name.evaluateHandle((field: HTMLInputElement) => {
     const texts: string[] = []
     const own = Object.getOwnPropertyDescriptor(field, 'value')!
@@ -35,10 +35,10 @@ test('the field doesn’t change while a name is saved, so the person can write 
     return texts
   })
   await name.press('Enter')
-  await expect.poll(() => savedNames(page)).toEqual(['Summer'])
+  await expect.poll(() => savedNames(page)).toEqual(['Autumn'])
   await answer(page)
-  await page.getByRole('dialog', { name: 'Summer' }).waitFor()
-  expect([await name.inputValue(), await shown.jsonValue()]).toEqual(['Summer', []])
+  await page.getByRole('button', { name: 'Change the icon' }).getByText('A', { exact: true }).waitFor()
+  expect([await name.inputValue(), await shown.jsonValue()]).toEqual(['Autumn', []])
 })
 
 test('words that are still being dictated when the dialog closes are added to the instructions as they then are', async () => {

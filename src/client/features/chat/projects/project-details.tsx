@@ -43,8 +43,8 @@ export function ProjectDetailsModal({ onClose, projectId }: { projectId?: string
     <Dialog onOpenChange={(open) => !open && onClose()} open={project !== undefined}>
       {project && (
         <DialogContent maxWidth="34rem">
-          <DialogHeader className="sr-only">
-            <DialogTitle>{project.name}</DialogTitle>
+          <DialogHeader>
+            <DialogTitle>Project details</DialogTitle>
           </DialogHeader>
           <Details key={project.id} onClose={onClose} project={project} />
           <DialogCloseButton />
@@ -96,9 +96,9 @@ function Details({ onClose, project }: { project: ListedProject; onClose: () => 
         </KeptField>
       </fieldset>
       {project.unread ? <Unread why={project.unread} /> : <Instructions project={project} />}
-      <Folders onOpenInFiles={openInFiles} project={project} />
       <ProjectOwnFolder onOpenInFiles={() => openInFiles(project.folder)} path={project.folder} />
       {project.leftAt && <FormerFolders onOpenInFiles={openInFiles} paths={project.leftAt} />}
+      <Folders onOpenInFiles={openInFiles} project={project} />
       <div>
         <DeleteProjectButton
           name={project.name}
@@ -320,7 +320,7 @@ function Folders({ onOpenInFiles, project }: { onOpenInFiles: (path: string) => 
   return (
     <section aria-labelledby={`${id}-folders`} className="grid grid-cols-1 gap-1.5">
       <h3 className="text-sm font-medium" id={`${id}-folders`}>
-        Folders
+        Other folders
       </h3>
       <p className="text-xs text-muted-foreground">The project’s chats can {FOLDER_GIVES}.</p>
       {folders.map(({ isClosed, isMissing, path }) => (
@@ -411,12 +411,12 @@ const FormerFolders = ({ onOpenInFiles, paths }: { paths: readonly string[]; onO
 
 const ProjectOwnFolder = ({ onOpenInFiles, path }: { path: string; onOpenInFiles: () => void }) => (
   <section className="grid grid-cols-1 gap-1.5">
-    <h3 className="text-xs font-medium text-muted-foreground">Project folder</h3>
+    <h3 className="text-sm font-medium">Project folder</h3>
     <FolderRow onOpen={onOpenInFiles} path={path}>
       <FolderTrail className="min-w-0" path={path} wrap />
     </FolderRow>
     <p className="text-xs text-muted-foreground">Its instructions are saved here, along with anything else you keep for it.</p>
-    <Button className="w-full" onClick={onOpenInFiles}>
+    <Button className="justify-self-start" onClick={onOpenInFiles} size="sm">
       Open in Files
       <ArrowUpRight size={14} />
     </Button>
@@ -430,7 +430,8 @@ const DeleteProjectButton = ({ name, onDelete }: { name: string; onDelete: () =>
     onConfirm={onDelete}
     title={`Delete “${name}”?`}
     trigger={
-      <Button className="text-destructive-ink hover:text-destructive-ink" variant="ghost">
+      // Its words line up with the rest, not its edge.
+      <Button className="-ml-3 text-destructive-ink hover:text-destructive-ink" size="sm" variant="ghost">
         Delete project
       </Button>
     }

@@ -81,6 +81,29 @@ test('a permission in a small window can be answered without scrolling', async (
   }
 })
 
+test('a long reason scrolls on a permission in a low window, and what is allowed stays in view', async () => {
+  const { page } = await openChat('Chat', { size: { width: 640, height: 360 } })
+  await page.evaluate(() =>
+    window.main.asks([window.ask('Scans', { askers: [{ reason: 'I need the scans for the programme. '.repeat(20) }] })]),
+  )
+  const docked = page.locator('[data-slot=docked-card]')
+  const allowed = docked.getByText('Tesselwick will be able to read, change and move what’s inside.')
+  const buttons = docked.getByRole('button', { name: 'Allow', exact: true })
+  await expect
+    .poll(async () => {
+      const [words, answers, card] = [await allowed.boundingBox(), await buttons.boundingBox(), await docked.boundingBox()]
+      return (
+        words &&
+        answers &&
+        card &&
+        words.y > card.y &&
+        words.y + words.height < answers.y &&
+        answers.y + answers.height < card.y + card.height
+      )
+    })
+    .toBe(true)
+})
+
 test('in an archived chat, questions can be answered and the agent can be stopped', async () => {
   const { page } = await openChat()
   await page.evaluate(() => window.archive())

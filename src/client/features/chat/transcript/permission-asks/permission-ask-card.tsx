@@ -67,7 +67,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   const reason = status === 'open' ? quotedReason(ask.askers.findLast((asker) => asker.reason?.trim())?.reason) : ''
   const tasks = useTaskTitlesOf(ask.askers.map(({ sessionId }) => ({ chat: chatId, task: sessionId })))
   const asking = askingTasks(ask.askers.flatMap(({ sessionId }) => tasks[sessionId] ?? []))
-  const line = status === 'open' ? reachLine(ask) : answerable ? systemLine(status) : ''
+  const reach = status === 'open' && reachLine(ask)
 
   const card = useRef<HTMLDivElement>(null)
   const buttons = useRef<HTMLDivElement>(null)
@@ -90,8 +90,8 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
       role="group"
       tabIndex={-1}
     >
-      {/* Only this part scrolls, so that the buttons stay visible. */}
-      <div className="min-h-12 overflow-y-auto overscroll-contain">
+      {/* Only this part scrolls, so that the buttons and what they allow stay visible. */}
+      <div className="min-h-12 scroll-fade overflow-y-auto">
         <div className="flex items-baseline gap-2">
           <h3 className="min-w-0 grow text-base leading-5 font-semibold wrap-anywhere" id={`${id}-title`}>
             {title}
@@ -129,7 +129,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
           </div>
         </div>
         {reason && <p className="mt-3 text-sm text-pretty wrap-anywhere">{reason}</p>}
-        {line && <p className="mt-3 text-sm text-pretty text-soft-foreground">{line}</p>}
+        {status !== 'open' && answerable && <p className="mt-3 text-sm text-pretty text-soft-foreground">{systemLine(status)}</p>}
         {ask.programs?.length ? (
           <p className="mt-1 text-sm text-soft-foreground">
             It blocked {ask.programs.join(', ')}. When you allow that, Windows asks you once more.
@@ -142,8 +142,13 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
           </p>
         )}
       </div>
+      {reach && <p className="mt-2 shrink-0 text-sm text-pretty text-soft-foreground">{reach}</p>}
       {answerable ? (
-        <div className={cn('mt-3.5 flex shrink-0 flex-wrap items-center gap-2', NUMBERED)} ref={buttons}>
+        // In a very low window the whole card scrolls behind the buttons.
+        <div
+          className={cn('sticky -bottom-3.5 -mb-3.5 flex shrink-0 flex-wrap items-center gap-2 bg-card pt-3 pb-3.5', NUMBERED)}
+          ref={buttons}
+        >
           {status !== 'open' && status !== 'macos-asking' && (
             <AnswerButton onClick={() => looking.mutate({ id: chatId, askId: ask.id })} pending={looking.isPending}>
               {status === 'windows-blocked' ? 'Allow' : 'Check again'}

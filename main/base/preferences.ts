@@ -100,6 +100,8 @@ export const MACHINE_PREFERENCES = {
   },
   /** Whether somebody has made a new line in a message. Until then, composers say how. */
   hasMadeNewLine: { kept: z.boolean().default(false) },
+  /** How many messages were sent while composers said how. */
+  sentWithNewLineHint: { kept: z.number().default(0) },
   platformApiServer: { kept: PlatformApiServerSchema.optional() },
   /** Undefined means the default channel. */
   releaseChannel: {

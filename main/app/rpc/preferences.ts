@@ -84,6 +84,10 @@ export const preferences = {
     outcome: await relaunchWith(() => getMachinePreferences().change({ platformApiServer: input.server })),
   })),
   noteNewLine: procedure.handler(() => choose(getMachinePreferences(), { hasMadeNewLine: true })),
+  noteSentWithNewLineHint: procedure.handler(() => {
+    const preferences = getMachinePreferences()
+    choose(preferences, { sentWithNewLineHint: preferences.get('sentWithNewLineHint') + 1 })
+  }),
   /** Adds a folder to the places in the Files sidebar. */
   pinSidebarPlace: procedure
     .input(z.object({ path: z.string().min(1) }))

@@ -54,8 +54,13 @@ const computersHolding = ({ filePaths, id, namedIn }: { filePaths: string[]; id:
     namedIn,
   })
 
+/** After this many messages, composers no longer say how to make a new line. */
+const MESSAGES_WITH_HINT = 10
 // If it can't be noted, composers go on saying how.
-const noteNewLine = () => void rpcClient.preferences.noteNewLine.call().catch(() => {})
+const newLineHint = {
+  noteNewLine: () => void rpcClient.preferences.noteNewLine.call().catch(() => {}),
+  noteSent: () => void rpcClient.preferences.noteSentWithNewLineHint.call().catch(() => {}),
+}
 
 const composerServices: ComposerServices = {
   appName: (slug) => getDefaultStore().get(appsBySlugAtom)[slug]?.name,
@@ -65,7 +70,11 @@ const composerServices: ComposerServices = {
   SkillMention: SkillMentionByName,
   missingPaths: async (paths) => (await rpcClient.files.missing.call({ paths })).missing,
   closedPaths: async (paths) => (await rpcClient.files.closed.call({ paths })).closed,
-  useFirstNewLine: () => (useLivePreferences()?.hasMadeNewLine === false ? noteNewLine : undefined),
+  useNewLineHint() {
+    const preferences = useLivePreferences()
+    const isShown = preferences && !preferences.hasMadeNewLine && preferences.sentWithNewLineHint < MESSAGES_WITH_HINT
+    return isShown ? newLineHint : undefined
+  },
   async chooseFolder() {
     const chosen = await rpcClient.utils.showFolderPicker.call({
       buttonLabel: 'Add',

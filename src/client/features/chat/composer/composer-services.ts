@@ -38,8 +38,8 @@ export type ComposerServices = {
   closedPaths?: ClosedPaths
   /** Called when the person types a slash to find skills, because an agent may have made one since they were last read. */
   onSlash?: () => void
-  /** As long as nobody has made a new line in a message, returns a function that notes the first one. */
-  useFirstNewLine?: () => (() => void) | undefined
+  /** As long as composers say how to make a new line, returns what notes the first one, and each message. */
+  useNewLineHint?: () => { noteNewLine: () => void; noteSent: () => void } | undefined
   /** Opens a large view of an attachment. */
   look?: (item: DraftPath) => void
 }

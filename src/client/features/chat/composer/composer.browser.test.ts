@@ -69,6 +69,15 @@ test('Enter sends the message, Shift+Enter starts a new line, and an empty box s
   expect(await kept(page)).toBe('y')
 })
 
+test('after enough messages, nothing says how to make a new line', async () => {
+  const page = await open('FirstMessage')
+  const how = page.getByText('Enter sends, Shift+Enter makes a new line')
+  await how.waitFor()
+  await page.keyboard.type('Dear Margaret,')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => how.count()).toBe(0)
+})
+
 test('until somebody has made a new line, an empty box and the send button say how', async () => {
   const page = await open('FirstMessage')
   const how = page.getByText('Enter sends, Shift+Enter makes a new line')
@@ -115,6 +124,25 @@ test.each([
     if (i) await page.keyboard.press('Shift+Enter')
     await page.keyboard.type(line)
   }
+  expect(await kept(page)).toBe(text)
+})
+
+test.each([
+  ['a new item', '1. a\n2. b\n3. c\n\n4. d', 'x', '1. a\n2. b\n3. x\n4. c\n\n5. d'],
+  ['nine items and one more', '8. a\n9. b\n  - so\n10. c', 'x', '8. a\n9. b\n10. x\n  - so\n11. c'],
+  ['a date', '1. Mai\n2. b\n3. Mai', '2. Mai', '1. Mai\n2. b\n2. Mai\n3. Mai'],
+  ['dates', '1. Mai\n2. b\n3. Mai\n7. Mai', 'x', '1. Mai\n2. b\n3. x\n3. Mai\n7. Mai'],
+  ['the end of the list', '1. a\n2. b\n3. c', 'Shift+Enter', '1. a\n2. b\n\n3. c'],
+  ['no new item after all', '1. a\n2. b\n3. c', 'Backspace', '1. a\n2. b\n3.\n3. c'],
+  ['undo', '1. a\n2. b\n3. c', 'Control+z', '1. a\n2. b\n3. c'],
+])('numbers below a new line follow if they count: %s', async (_, before, typed, text) => {
+  const page = await open('Reply')
+  await give(page, { text: before })
+  await page.keyboard.press('Control+Home')
+  while (!(await page.evaluate(() => getSelection()!.focusNode!.textContent!.includes('b')))) await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('End')
+  await page.keyboard.press('Shift+Enter')
+  await (/^[A-Z]\w+(?:\+\w+)?$/.test(typed) ? page.keyboard.press(typed) : page.keyboard.type(typed))
   expect(await kept(page)).toBe(text)
 })
 

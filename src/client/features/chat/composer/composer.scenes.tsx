@@ -100,10 +100,13 @@ function Composer(props: Partial<PromptInputProps>) {
   )
 }
 
-/** Nobody has made a new line in a message yet. */
+/** Nobody has made a new line in a message yet, and this is the last message with the hint. */
 export function FirstMessage() {
   const [isKnown, setKnown] = useState(false)
-  const services = useMemo(() => ({ useFirstNewLine: () => (isKnown ? undefined : () => setKnown(true)) }), [isKnown])
+  const services = useMemo(
+    () => ({ useNewLineHint: () => (isKnown ? undefined : { noteNewLine: () => setKnown(true), noteSent: () => setKnown(true) }) }),
+    [isKnown],
+  )
   return (
     <Window more={services}>
       <Composer />

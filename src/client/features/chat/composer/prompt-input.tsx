@@ -155,8 +155,8 @@ export function PromptInput(props: PromptInputProps) {
   /** How often the person tried to send without a model. */
   const [refused, setRefused] = useState(0)
   const [take, setTake] = useState<ComposerTake>()
-  const { useFirstNewLine = useNothing } = services
-  const noteNewLine = useFirstNewLine()
+  const { useNewLineHint = useNothing } = services
+  const newLineHint = useNewLineHint()
   const isEmpty = (now: typeof shown) => !now.hasWords && !now.items.length && !now.isReading && !props.hasMore
   const canSend = !isEmpty(shown) || take?.send !== undefined
   const sendNow = () => {
@@ -165,6 +165,7 @@ export function PromptInput(props: PromptInputProps) {
     if (props.validateSubmission?.(box.snapshot()) === false) return
     if (modelURI === undefined) return setRefused((count) => count + 1)
     box.send((content) => onSubmit(submissionOf(content.prompt, content.items, modelURI)))
+    newLineHint?.noteSent()
   }
   const send = take?.send ?? sendNow
   const notTaken = shown.items.filter((item) => item.notTaken !== undefined)
@@ -273,7 +274,7 @@ export function PromptInput(props: PromptInputProps) {
             label={props.label}
             onChange={box.setWords}
             onCommandEnter={() => (canSend || !props.onCommandEnterWhenEmpty ? send() : props.onCommandEnterWhenEmpty())}
-            onNewLine={noteNewLine}
+            onNewLine={newLineHint?.noteNewLine}
             onPaste={attach.paste}
             onReadingKey={props.onReadingKey}
             onSubmit={send}
@@ -298,7 +299,7 @@ export function PromptInput(props: PromptInputProps) {
             <services.Dictation disabled={props.isLoading} onSend={sendNow} onTake={setTake} onText={landDictated} remember={remember} />
           )}
           {props.modelPicker}
-          <ToolbarTooltip hint={noteNewLine && howToEndLines()} label="Send">
+          <ToolbarTooltip hint={newLineHint && howToEndLines()} label="Send">
             <button
               aria-disabled={!canSend}
               className={cn(
@@ -327,7 +328,7 @@ export function PromptInput(props: PromptInputProps) {
           type="file"
         />
       </div>
-      {noteNewLine && (
+      {newLineHint && (
         // Keeps its place while the person writes, so that the box doesn't move.
         <p className={cn('truncate pt-1.5 text-center text-xs text-muted-foreground', shown.hasWords && 'invisible')}>{howToEndLines()}</p>
       )}

@@ -9,7 +9,7 @@ import { newDesk, sharedChatApp } from './app/shared-app.ts'
 
 const tab = (window: Page, name: string) => window.getByRole('tab', { name, exact: true })
 /** The button can be clicked once the page is there. */
-const editButton = (window: Page) => window.getByRole('button', { name: 'Edit Page', exact: true }).filter({ visible: true })
+const editButton = (window: Page) => window.getByRole('button', { name: 'Edit page', exact: true }).filter({ visible: true })
 const pagesIn = (window: Page) => window.locator('[data-guest]:not([data-spare] > *)').count()
 
 /** Clicks the link at the top of the visible page. */

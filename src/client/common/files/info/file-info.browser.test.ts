@@ -50,7 +50,7 @@ test('on a Mac, a disk is only read for the card if the person asked about it', 
 test('an open file is read once for each version, and again when its tab is selected after a change', async () => {
   const page = await openScene(import.meta.url, 'OpenFile', NO_THUMBNAILS)
   const told = () => page.locator('output').first().innerText()
-  await expect.poll(told).toBe('Poster%20draft.jpg?version=5.5-41300-6 JPEG Image 41300 there')
+  await expect.poll(told).toBe('Poster%20draft.jpg?version=5.5-41300-6 JPEG image 41300 there')
   const write = (facts: { modifiedAt: number; version: string } | null) =>
     page.evaluate((next) => {
       window.info.changes.facts = next
@@ -71,5 +71,5 @@ test('an open file is read once for each version, and again when its tab is sele
   await expect.poll(() => card(page).innerText()).toContain('30 × 20')
   await write(null)
   // The last known information stays.
-  await expect.poll(told).toBe('Poster%20draft.jpg?version=7 JPEG Image 41300 gone')
+  await expect.poll(told).toBe('Poster%20draft.jpg?version=7 JPEG image 41300 gone')
 })

@@ -16,7 +16,7 @@ const LABELS_BY_TOP_TYPE: ReadonlyMap<string, string> = new Map([
   ['image', 'Image'],
   ['audio', 'Audio'],
   ['video', 'Video'],
-  ['text', 'Text Document'],
+  ['text', 'Text document'],
 ])
 
 export function fileKindLabel({ contentType = '', name, typeName }: Pick<Kinded, 'contentType' | 'name' | 'typeName'>): string {
@@ -37,7 +37,7 @@ export const KIND_GROUPS = [
   'Applications',
   'Folders',
   'Documents',
-  'PDF Documents',
+  'PDF documents',
   'Spreadsheets',
   'Presentations',
   'Images',
@@ -69,6 +69,6 @@ export function kindGroupOf(entry: Kinded): KindGroup {
   if (entry.name.endsWith('.app') || (entry.kind === 'file' && entry.typeName === 'Application')) return 'Applications'
   if (entry.kind === 'folder') return 'Folders'
   const type = mimeTypeForFile(entry)
-  if (type === 'application/pdf') return 'PDF Documents'
+  if (type === 'application/pdf') return 'PDF documents'
   return KIND_GROUP_EXTENSIONS.get(extensionOf(entry.name)) ?? GROUPS_BY_TOP_TYPE.get(type.split('/')[0]) ?? 'Other'
 }

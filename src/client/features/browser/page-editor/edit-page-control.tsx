@@ -32,7 +32,7 @@ export function EditPageControl({ hostPath, tab }: { hostPath?: string; tab: Pag
         disabled={!isThere}
         icon={<SquarePen />}
         isPressed={isEditing}
-        label="Edit Page"
+        label="Edit page"
         onClick={({ detail }) => toggle(detail === 0)}
       />
     )

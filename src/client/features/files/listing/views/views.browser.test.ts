@@ -171,7 +171,7 @@ test('a screen reader is told each view, its groups and the number of entries', 
   expect(
     await page
       .getByRole('grid', { name: 'Tour 2027' })
-      .getByRole('row', { name: /Room list\.xlsx.*Excel Workbook/ })
+      .getByRole('row', { name: /Room list\.xlsx.*Excel workbook/ })
       .count(),
   ).toBe(1)
   for (const view of ['icons', 'columns'] as const) {

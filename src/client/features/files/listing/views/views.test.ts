@@ -72,7 +72,7 @@ test('tiles fill rows, each group starts a new one, and a box selects what it to
   expect(box(0, ICON_TILE_HEIGHT + 1, 500, ICON_ROW_STRIDE - 1)).toEqual([])
   const grouped = iconGridOf(entries, 2, groupingFor('kind'))
   expect(grouped.lines.map((line) => (line.type === 'tiles' ? [line.from, line.to] : line.group))).toEqual([
-    'PDF Documents',
+    'PDF documents',
     [0, 2],
     [2, 3],
     'Music',

@@ -50,9 +50,9 @@ test.each<[string, [url: string, title: string][], string[]]>([
 })
 
 test.each([
-  ['a folder’s way there', '/files?path=Choir/Tour 2027', 'Tour 2027', 'Home › Choir'],
-  ['a file’s folder', '/files?file=~/Choir/plan.md', 'plan.md', 'Home › Choir'],
-  ['and its name, where it is called by its title', '/files?file=~/Choir/plan.md', 'The plan', 'Home › Choir › plan.md'],
+  ['a folder’s way there', '/files?path=Choir/Tour 2027', 'Tour 2027', 'me › Choir'],
+  ['a file’s folder', '/files?file=~/Choir/plan.md', 'plan.md', 'me › Choir'],
+  ['and its name, where it is called by its title', '/files?file=~/Choir/plan.md', 'The plan', 'me › Choir › plan.md'],
   ['a folder outside the home', '/files?root=/srv/data', 'data', 'srv'],
   ['nothing of the top folder', '/files?root=/', 'Computer', undefined],
   ['nothing of recent files', '/files?root=recents:', 'Recents', undefined],

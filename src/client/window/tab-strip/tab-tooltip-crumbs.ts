@@ -18,7 +18,7 @@ export function folderCrumbs(
 ): string | undefined {
   const place = placeAt(address, home)
   if (!place) return undefined
-  const names = pathCrumbs(place.path, { home, volumes }).map(({ label, path }) => (path === home ? 'Home' : label))
+  const names = pathCrumbs(place.path, { home, volumes }).map(({ label }) => label)
   const above = names.slice(0, -1)
   if (!above.length) return undefined
   // If a file goes by its title, add its file name.

@@ -77,7 +77,7 @@ export function pathCrumbs(path: string, { home, linksLast = false, volumes = []
 export function pathWords(path: string, places: Places = {}): string {
   const [first, ...others] = pathCrumbs(path, places)
   if (!first || first.path !== places.home) return [first, ...others].map((crumb) => crumb?.label).join(' › ')
-  return others.map(({ label }) => label).join(' › ') || 'Home'
+  return others.map(({ label }) => label).join(' › ') || first.label
 }
 
 /** The chat's folder that contains a path. `parents` are the folders in which each chat has one, named by its id. */

@@ -32,6 +32,7 @@ import { getNoticesStore, openNoticesStore } from './store.ts'
 const NOW = Date.parse('2026-06-01T12:00:00Z')
 const facts: OwnNoticesFacts = {
   allowsProgramsWithoutSandbox: false,
+  hasReleaseNotes: true,
   isBrowserSandboxOff: false,
   leftBehind: { at: 0, count: 0 },
   launchedAt: NOW,
@@ -201,6 +202,8 @@ test('an update that nobody has read about is reported with the next one, which 
   expect(listed()).toMatchObject([
     { action: { href: '/release-notes?since=1.0.0' }, severity: 'important', title: 'Tesselwick updated to 2.0.0' },
   ])
+  // Without release notes, nothing leads to an empty page.
+  expect(listed({ hasReleaseNotes: false })[0]).not.toHaveProperty('action')
   expect(getNoticesStore().get('installFailed')).toBeUndefined()
   expect(listed({ version: '2.1.0' })).toEqual([])
 })

@@ -13,6 +13,8 @@ export type OwnNoticesFacts = {
   allowsProgramsWithoutSandbox: boolean
   /** Whether web pages run without the browser's own sandbox. */
   isBrowserSandboxOff: boolean
+  /** Whether this build has release notes. */
+  hasReleaseNotes: boolean
   /** The page with builds to install manually. Undefined if there is no website. */
   downloadUrl?: string
   /** The default model's connection and name. */
@@ -48,7 +50,7 @@ export function ownNotices(
 ): Notice[] {
   const { leftBehind, sandboxOff, version } = facts
   return [
-    ...(updated?.to === version ? [updatedNotice(updated)] : []),
+    ...(updated?.to === version ? [updatedNotice(updated, facts)] : []),
     ...(installFailed?.from === version ? [installFailedNotice(installFailed, facts)] : []),
     ...(updateWaits?.from === version ? [updateWaitsNotice(updateWaits)] : []),
     ...(sandboxOff === 'windows' ? [windowsSandboxOffNotice(facts)] : sandboxOff ? [sandboxOffNotice(sandboxOff, facts)] : []),
@@ -70,16 +72,16 @@ type Update = NonNullable<NoticesState['updated']>
 /** Contains the time, so that installing the same version again creates a new notice. */
 export const updateNoticeId = ({ at, to }: Update) => `updated-${to}-${at}`
 
-function updatedNotice(update: Update): Notice {
+function updatedNotice(update: Update, { hasReleaseNotes }: OwnNoticesFacts): Notice {
   const { asked, at, from, restarted, to } = update
   return {
     id: updateNoticeId(update),
     kind: 'update',
     severity: asked || restarted ? 'important' : 'info',
     title: restarted ? 'Tesselwick restarted to finish updating' : `Tesselwick updated to ${to}`,
-    body: restarted ? `You’re on version ${to} now.` : `See what’s changed since version ${from}.`,
+    body: restarted || !hasReleaseNotes ? `You’re on version ${to} now.` : `See what’s changed since version ${from}.`,
     publishedAt: iso(at),
-    action: { label: 'What’s new', href: `/release-notes?since=${encodeURIComponent(from)}` },
+    ...(hasReleaseNotes && { action: { label: 'What’s new', href: `/release-notes?since=${encodeURIComponent(from)}` } }),
   }
 }
 

@@ -6,7 +6,7 @@ type OpenFolder = { path: string; recordsId: string | undefined }
 
 export type NoticesServices = Pick<
   OwnNoticesFacts,
-  'allowsProgramsWithoutSandbox' | 'isBrowserSandboxOff' | 'downloadUrl' | 'leftBehind' | 'trashName' | 'workspaceId'
+  'allowsProgramsWithoutSandbox' | 'isBrowserSandboxOff' | 'downloadUrl' | 'hasReleaseNotes' | 'leftBehind' | 'trashName' | 'workspaceId'
 > & {
   /** The release channel that the person chose. */
   channel: () => string | undefined

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { osConventionsFor } from '../../../src/shared/os-conventions.ts'
 import type { NoticesServices } from '../../notices/services.ts'
 import { readLeftBehind } from '../../upgrades/left-behind.ts'
+import { RELEASES_URL } from '../launch/build.ts'
 import { websiteBaseUrl } from '../launch/platform-api.ts'
 import { readWorkspaceIdentity } from '../workspaces/identity.ts'
 import { getFailedMove, getOpenedWithoutRecords } from '../workspaces/opening/open-workspace.ts'
@@ -23,6 +24,7 @@ export const servicesForNotices = (): NoticesServices => ({
   isBrowserSandboxOff,
   isWindowFocused: () => hasAppWindows() && getAppWindows().focused() !== undefined,
   downloadUrl: websiteBaseUrl() && `${websiteBaseUrl()}/download`,
+  hasReleaseNotes: RELEASES_URL !== '',
   openFolder() {
     const { path: folder } = getResolvedWorkspace()
     return { path: folder, recordsId: readWorkspaceIdentity(folder).id }

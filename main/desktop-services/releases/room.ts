@@ -21,6 +21,8 @@ export function releasesRoom({ mediaLocation, ...services }: ReleasesSettings) {
           if (!services.address) throw errors.NOT_FOUND({ message: 'This version has no release notes' })
           return releases.list()
         }),
+        /** Whether this build has release notes at all. */
+        hasNotes: procedure.handler(() => services.address !== ''),
         mediaLocation: procedure.handler(() => mediaLocation),
         notesFor: procedure
           .input(z.object({ version: z.string().max(64) }))

@@ -16,6 +16,7 @@ import { useInstallAsksForPassword, useRestartToUpdate } from './use-install-upd
 import { WorkingButton } from '../../kit/ui/working-button.tsx'
 import { WindowContext } from '../../common/tabs/context.ts'
 import { useCheckForUpdates } from './check-for-updates.tsx'
+import { useHasReleaseNotes } from './release-notes/releases.ts'
 import { useUpdateStatus } from './use-update-status.ts'
 
 /** The app's version, what is new in it, and where its update stands. */
@@ -56,7 +57,8 @@ function standing(status: UpdateStatus | undefined, asksForPassword: boolean): s
 function ReleaseNotesButton() {
   const window = useContext(WindowContext)
   const setSettings = useSetAtom(settingsModalAtom)
-  if (!window) return null
+  const hasNotes = useHasReleaseNotes()
+  if (!window || !hasNotes) return null
   const open = () => {
     setSettings(null)
     window.openScreen(SCREEN_ROUTES.releaseNotes, { newTab: true })

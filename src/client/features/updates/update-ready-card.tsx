@@ -4,7 +4,7 @@ import { SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import type { Release } from '../../../shared/updates.ts'
 import { Markdown } from '../../common/markdown/markdown.tsx'
 import { Prose } from '../../common/markdown/prose.tsx'
-import { notesQuery, versionLabel } from './release-notes/releases.ts'
+import { notesQuery, useHasReleaseNotes, versionLabel } from './release-notes/releases.ts'
 import { detailOf, whatsNewOf } from './release-notes/whats-new.ts'
 import { Button } from '../../kit/ui/button.tsx'
 import { HoverCard, HoverCardContent, HoverCardTrigger } from '../../kit/ui/hover-card.tsx'
@@ -43,6 +43,7 @@ export function UpdateReadyCard({ children, ...update }: UpdateReadyProps & { ch
 /** `onDone`: the person has pressed one of its buttons. */
 function UpdateReadyCardBody({ onDone, onRestart, version }: UpdateReadyProps & { onDone?: () => void }) {
   const { data: release } = useQuery(notesQuery(version))
+  const hasNotes = useHasReleaseNotes()
   const asksForPassword = useInstallAsksForPassword()
   const { openScreen } = useWindow()
   const closing = (act: () => void) => () => {
@@ -60,9 +61,11 @@ function UpdateReadyCardBody({ onDone, onRestart, version }: UpdateReadyProps & 
         <Button onClick={closing(onRestart)} size="sm" type="button" variant="brand">
           Restart to update
         </Button>
-        <Button onClick={closing(() => openScreen(SCREEN_ROUTES.releaseNotes))} size="sm" type="button" variant="ghost">
-          All release notes
-        </Button>
+        {hasNotes && (
+          <Button onClick={closing(() => openScreen(SCREEN_ROUTES.releaseNotes))} size="sm" type="button" variant="ghost">
+            All release notes
+          </Button>
+        )}
       </div>
     </>
   )

@@ -15,6 +15,7 @@ type Scripted = {
   status?: UpdateStatus
   version?: string
   releases?: () => Release[]
+  hasNotes?: boolean
   mediaLocation?: string
   asksForPassword?: boolean
 }
@@ -22,6 +23,7 @@ type Scripted = {
 /** Call this before importing the components. */
 export function serveUpdater({
   asksForPassword = false,
+  hasNotes = true,
   isAway = () => false,
   mediaLocation = '',
   releases = () => [],
@@ -59,6 +61,7 @@ export function serveUpdater({
         if (isAway()) throw errors.GATEWAY_FETCH_ERROR()
         return releases()
       }),
+      hasNotes: os.handler(() => hasNotes),
       mediaLocation: os.handler(() => mediaLocation),
       notesFor: os
         .input(z.object({ version: z.string() }))

@@ -1,15 +1,15 @@
-import { useGesturesFor } from '../../../common/files/open/use-gestures-for.ts'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import type { ActivitySearch } from '../activity-page.tsx'
 import { counted } from '../../../kit/tools/counted.ts'
 import { useRemoveEntry } from '../timeline/logs.ts'
 import type { RowMenuItem } from './menus.tsx'
 import { moreFromOf, placeOfEntry } from '../row-places.ts'
+import { useWaysTo } from '../use-ways-to.ts'
 import type { ListedEntry } from '../timeline/timeline.ts'
 
 /** Returns a function that gives the menu items of a row. */
 export function useRowMenuItems(onSearch: (change: ActivitySearch) => void): (entry: ListedEntry) => RowMenuItem[] {
-  const gesturesFor = useGesturesFor()
+  const waysTo = useWaysTo()
   const remove = useRemoveEntry()
   const removeAll = async (entry: ListedEntry) => {
     let kept = 0
@@ -17,8 +17,7 @@ export function useRowMenuItems(onSearch: (change: ActivitySearch) => void): (en
     return kept
   }
   return (entry) => {
-    const target = placeOfEntry(entry)
-    const { primary, separate } = target ? gesturesFor(target) : {}
+    const { primary, separate } = waysTo(placeOfEntry(entry))
     const more = moreFromOf(entry)
     // An answer on a permission card decides what the chat may do from then on. It is taken back in Settings, not here.
     const canRemove = entry.kind === 'turn' || entry.action.kind !== 'permission'

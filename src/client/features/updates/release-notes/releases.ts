@@ -8,6 +8,9 @@ const FRESH_FOR_MS = 10 * 60_000
 /** The notes of a version. Null if the list of releases doesn't contain it. */
 export const notesQuery = (version: string) => rpcClient.releases.notesFor.queryOptions({ input: { version }, staleTime: FRESH_FOR_MS })
 
+/** Whether this build has release notes. Without them, nothing leads to their page. */
+export const useHasReleaseNotes = (): boolean => useQuery(rpcClient.releases.hasNotes.queryOptions({ staleTime: Infinity })).data ?? false
+
 export const useReleases = () => useQuery(rpcClient.releases.list.queryOptions({ staleTime: FRESH_FOR_MS }))
 
 export const useMediaLocation = (): string => useQuery(rpcClient.releases.mediaLocation.queryOptions({ staleTime: Infinity })).data ?? ''

@@ -162,3 +162,15 @@ test('the toolbar leaves the view together with its selection, and a click below
   await page.keyboard.type(' More.')
   await expect.poll(onDisk).toContain('Line 9. More.\n')
 })
+
+test('Escape closes the toolbar over selected text, and the text stays selected', async () => {
+  const { page } = await write('Start\n\nEnd\n')
+  const toolbar = page.getByRole('toolbar', { name: 'Selected text' })
+  await line(page, 'Start').dblclick()
+  await toolbar.waitFor()
+  await page.keyboard.press('Escape')
+  await toolbar.waitFor({ state: 'detached' })
+  expect(await page.evaluate(() => getSelection()?.toString())).toBe('Start')
+  await page.keyboard.press('Shift+ArrowLeft')
+  await toolbar.waitFor()
+})

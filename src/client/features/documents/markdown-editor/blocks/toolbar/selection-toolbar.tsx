@@ -1,6 +1,6 @@
 import { toggleMark } from '@milkdown/kit/prose/commands'
 import type { MarkType } from '@milkdown/kit/prose/model'
-import { TextSelection, type EditorState } from '@milkdown/kit/prose/state'
+import { TextSelection, type EditorState, type Selection } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { Bold, ChevronDown, Code, Italic, Link, Strikethrough, type LucideIcon } from 'lucide-react'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
@@ -27,15 +27,22 @@ const MARKS: readonly { icon: LucideIcon; keys?: string; label: string; mark: st
   { icon: Code, label: 'Code', mark: 'inlineCode' },
 ]
 
-/** The toolbar above selected text. Alt+F10 moves the focus into it, and Escape back to the text. */
+/** The toolbar above selected text. Alt+F10 moves the focus into it, and Escape back to the text. There, Escape closes it. */
 export function SelectionToolbar(props: DocumentPartProps) {
   const { view } = props.session
   const [isHeld, setHeld] = useState(false)
   const isPressed = useIsPressed(view)
   const state = useEditorState(view, (now) => (hasWords(now) ? now : undefined))
   const isWriting = useEditorState(view, () => view.hasFocus() || isInToolbar(document.activeElement))
-  if (!state || isPressed || !(isWriting || isHeld)) return null
-  return createPortal(<OpenToolbar {...props} onHold={setHeld} state={state} />, props.host.root)
+  /** The selection whose toolbar the person has closed. */
+  const [closedFor, setClosedFor] = useState<Selection>()
+  const isClosed = closedFor !== undefined && state?.selection.eq(closedFor) === true
+  if (closedFor && !isClosed) setClosedFor(undefined)
+  if (!state || isPressed || isClosed || !(isWriting || isHeld)) return null
+  return createPortal(
+    <OpenToolbar {...props} onClose={() => setClosedFor(state.selection)} onHold={setHeld} state={state} />,
+    props.host.root,
+  )
 }
 
 const isInToolbar = (element: Element | null) => !!element?.closest('.md-selection-toolbar')
@@ -66,22 +73,28 @@ function useIsPressed(view: EditorView): boolean {
 /** Words that were dropped elsewhere are gone from their place, and then the end of their drag isn’t heard. */
 const RELEASES = ['pointerup', 'pointercancel', 'dragend', 'drop']
 
-type OpenToolbarProps = DocumentPartProps & { onHold: (isHeld: boolean) => void; state: EditorState }
+type OpenToolbarProps = DocumentPartProps & { onClose: () => void; onHold: (isHeld: boolean) => void; state: EditorState }
 
-function OpenToolbar({ host, onHold, session: { view }, state }: OpenToolbarProps) {
+function OpenToolbar({ host, onClose, onHold, session: { view }, state }: OpenToolbarProps) {
   const bar = useRef<HTMLDivElement>(null)
   const { from, to } = state.selection
   const { link } = state.schema.marks
   useLayoutEffect(() => fitSelectionToolbar(host.root, () => selectionBox(view)), [from, host, to, view])
 
   const onKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
-    if (event.key !== 'F10' || !event.altKey) return
+    const isEscape = event.key === 'Escape' && !event.isComposing
+    if (!isEscape && !(event.key === 'F10' && event.altKey)) return
     event.preventDefault()
-    bar.current?.querySelector('button')?.focus()
+    // What the document is in stays open.
+    event.stopPropagation()
+    if (isEscape) onClose()
+    else bar.current?.querySelector('button')?.focus()
   })
   useEffect(() => {
-    view.dom.addEventListener('keydown', onKey)
-    return () => view.dom.removeEventListener('keydown', onKey)
+    const hear = (event: globalThis.KeyboardEvent) => onKey(event)
+    // Before the editor, which has another use for Escape.
+    view.dom.addEventListener('keydown', hear, { capture: true })
+    return () => view.dom.removeEventListener('keydown', hear, { capture: true })
   }, [view])
 
   const targets = selectedBlocks(state)

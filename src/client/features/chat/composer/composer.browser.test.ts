@@ -138,9 +138,8 @@ test.each([
 ])('numbers below a new line follow if they count: %s', async (_, before, typed, text) => {
   const page = await open('Reply')
   await give(page, { text: before })
-  await page.keyboard.press('Control+Home')
-  while (!(await page.evaluate(() => getSelection()!.focusNode!.textContent!.includes('b')))) await page.keyboard.press('ArrowDown')
-  await page.keyboard.press('End')
+  // Beside the words, a click puts the caret at the end of their line.
+  await field(page).locator('p').nth(1).click()
   await page.keyboard.press('Shift+Enter')
   await (/^[A-Z]\w+(?:\+\w+)?$/.test(typed) ? page.keyboard.press(typed) : page.keyboard.type(typed))
   expect(await kept(page)).toBe(text)

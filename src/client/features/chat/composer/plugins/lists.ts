@@ -1,11 +1,15 @@
+import { isHistoryTransaction } from '@milkdown/kit/prose/history'
 import type { Node } from '@milkdown/kit/prose/model'
 import { Plugin, PluginKey, TextSelection, type Command, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
 import type { EditorView, NodeViewConstructor } from '@milkdown/kit/prose/view'
 
 /** A line that begins with a list's marker. `number` is undefined for a bullet. */
 type ListLine = { marker: string; indent: string; number: number | undefined; next: string; start: number }
-/** `carried` is the start of the line whose marker the editor inserted itself. */
-type ListsState = { carried?: number }
+/**
+ * `carried` is the start of the line whose marker the editor inserted itself. `inserted` is its number, if the items below have made room for
+ * it.
+ */
+type ListsState = { carried?: number; inserted?: number }
 
 const MARKER = /^([ \t]*)(?:([-*+•–])|(\d{1,9})([.)]))([ \t]+)/
 /**
@@ -29,14 +33,19 @@ export const promptListsPlugin = (): Plugin<ListsState> =>
     key: listsKey,
     state: {
       init: () => ({}),
-      apply(transaction, { carried }, _, { selection }) {
+      apply(transaction, before, _, { selection }) {
         const meta = transaction.getMeta(listsKey) as ListsState | undefined
-        const start = meta ? meta.carried : carried === undefined ? undefined : transaction.mapping.map(carried, -1)
-        return { carried: start === selection.$head.start() ? start : undefined }
+        const { carried, inserted } = meta ?? before
+        const start = meta || carried === undefined ? carried : transaction.mapping.map(carried, -1)
+        return start === selection.$head.start() ? { carried: start, inserted } : {}
       },
     },
-    appendTransaction: (transactions, _, state) =>
-      transactions.some(({ docChanged }) => docChanged) ? collapseTypedMarker(state) : undefined,
+    appendTransaction(transactions, before, state) {
+      if (!transactions.some(({ docChanged }) => docChanged) || transactions.some(isHistoryTransaction)) return undefined
+      const transaction = collapseTypedMarker(state) ?? state.tr
+      closeGap(before, transaction)
+      return transaction.docChanged ? transaction : undefined
+    },
     props: { nodeViews: { paragraph: hangingLine() } },
   })
 
@@ -95,6 +104,39 @@ function isCounting({ selection: { $from } }: EditorState, { indent, number }: L
   return above !== undefined && listLineOf(above, 0)?.number === number - 1
 }
 
+/**
+ * Moves the numbers below a line by one, as if it had the given number. Returns whether there were any. Where the list doesn't count up by
+ * one, its numbers are meant, like those of dates.
+ */
+function moveNumbersBelow(transaction: Transaction, place: number, number: number, by: 1 | -1): boolean {
+  const $place = transaction.doc.resolve(place)
+  const lines = $place.node(-1).children
+  const { indent } = listLineOf($place.parent, 0) ?? { indent: '' }
+  /** The items that count on in one direction, or undefined if the numbers jump. After an empty line, that may be another list. */
+  function counted(way: 1 | -1): number[] | undefined {
+    const found: number[] = []
+    let isApart = false
+    for (let i = $place.index(-1) + way; i >= 0 && i < lines.length; i += way) {
+      const { textContent: text } = lines[i]
+      isApart ||= !text.trim()
+      if (!text.trim() || /^[ \t]/.test(text.slice(indent.length))) continue
+      const line = listLineOf(lines[i], 0)
+      if (line?.number === undefined || line.indent !== indent) break
+      if (line.number !== number + way * (found.length + 1)) return isApart ? found : undefined
+      found.push(i)
+      isApart = false
+    }
+    return found
+  }
+  const below = counted(-1) && counted(1)
+  for (const i of below?.toReversed() ?? []) {
+    const start = $place.posAtIndex(i, -1) + 1 + indent.length
+    const old = String(listLineOf(lines[i], 0)?.number)
+    transaction.insertText(String(Number(old) + by), start, start + old.length)
+  }
+  return !!below?.length
+}
+
 /** Starts a new line inside a list: the next item, or the end of the list after an empty one. */
 export const continueList: Command = (state, dispatch) => {
   const line = caretListLine(state)
@@ -105,11 +147,14 @@ export const continueList: Command = (state, dispatch) => {
     return true
   }
   if (!isCounting(state, line)) return false
-  const transaction = state.tr.deleteSelection().split(from)
+  const transaction = state.tr.deleteSelection()
+  const isInserted = line.number !== undefined && moveNumbersBelow(transaction, from, line.number, 1)
+  transaction.split(from)
   const start = from + 2
   transaction.insertText(line.next, start)
   transaction.setSelection(TextSelection.create(transaction.doc, start + line.next.length))
-  dispatch?.(transaction.setMeta(listsKey, { carried: start } satisfies ListsState).scrollIntoView())
+  const carried: ListsState = { carried: start, inserted: isInserted ? Number(line.number) + 1 : undefined }
+  dispatch?.(transaction.setMeta(listsKey, carried).scrollIntoView())
   return true
 }
 
@@ -124,4 +169,12 @@ function collapseTypedMarker(state: EditorState): Transaction | undefined {
   if (!match) return undefined
   const [, kept, typed = ''] = match
   return state.tr.delete(start + kept.length, $head.pos - typed.length).setMeta(listsKey, { carried: undefined } satisfies ListsState)
+}
+
+/** If the new item gets another number or none, the items below have their old ones again. */
+function closeGap(before: EditorState, transaction: Transaction): void {
+  const { carried, inserted } = listsKey.getState(before) ?? {}
+  const { $head } = transaction.selection
+  if (inserted === undefined || carried !== $head.start() || listLineOf($head.parent, 0)?.number === inserted) return
+  moveNumbersBelow(transaction.setMeta(listsKey, {} satisfies ListsState), $head.pos, inserted, -1)
 }

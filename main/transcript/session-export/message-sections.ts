@@ -55,9 +55,9 @@ const renderSystemMessage = (text: string, { metadata }: SessionMessage) => [
   ...fenceText(text),
 ]
 
-function renderUserMessage({ content }: UserModelMessage, { metadata }: SessionMessage, turn: number): string[] {
+function renderUserMessage({ content }: UserModelMessage, { metadata, parts }: SessionMessage, turn: number): string[] {
   const lines = [`## User (Turn ${turn})${formatTimestamp(metadata.createdAt)}`, '']
-  if (typeof content === 'string') return [...lines, ...fenceText(content)]
+  if (typeof content === 'string') return [...lines, ...fenceText(content), ...parts.flatMap(renderPersistedData)]
   let texts: string[] = []
   const endTexts = () => {
     if (texts.length) lines.push(...fenceText(texts.join('\n')))
@@ -74,8 +74,14 @@ function renderUserMessage({ content }: UserModelMessage, { metadata }: SessionM
     }
   }
   endTexts()
-  return lines
+  // A task's assignment, for example.
+  return [...lines, ...parts.flatMap(renderPersistedData)]
 }
+
+const renderPersistedData = (part: SessionMessage['parts'][number]): string[] =>
+  part.type.startsWith('data-') && 'data' in part
+    ? ['', `### Persisted Data: ${words(part.type.slice('data-'.length))}`, '', ...fenceJson(part.data)]
+    : []
 
 /** Renders a stored reply: first its text and calls as a model reads them, then what a model isn't told. */
 export function renderAssistantMessage(messages: readonly ModelMessage[], stored: SessionMessage, sections: Sections): string[] {
@@ -137,8 +143,6 @@ function renderPersistedAssistantParts({ parts }: SessionMessage, { count, rende
     } else if (part.type === 'source-document' && !sources.has(part.sourceId)) {
       const { filename, mediaType, sourceId, title } = part
       sources.set(sourceId, { filename, mediaType, sourceId, title, type: 'document' })
-    } else if (part.type.startsWith('data-') && 'data' in part) {
-      lines.push('', `### Persisted Data: ${words(part.type.slice('data-'.length))}`, '', ...fenceJson(part.data))
     } else if (isToolPart(part) && isUnfinished(part) && !rendered.has(part.toolCallId)) {
       rendered.add(part.toolCallId)
       count.tools++
@@ -147,7 +151,7 @@ function renderPersistedAssistantParts({ parts }: SessionMessage, { count, rende
       const name = words(part.type.slice('tool-'.length))
       lines.push('', `### Tool Call ${count.tools}: ${name} *(${status})*${formatTimestampRange(made)}`, '')
       lines.push(...renderToolInput(part.input), ...renderToolDiagnostics(part))
-    }
+    } else lines.push(...renderPersistedData(part))
   }
   if (sources.size) lines.push('', '### Sources', '', ...fenceJson(Array.from(sources.values())))
   return lines

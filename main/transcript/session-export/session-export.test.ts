@@ -53,6 +53,13 @@ describe('a session as a document', () => {
     expect(document).toMatch(/Tool Call 3: edit_file \*\(incomplete: input-streaming\)\*.*\n\n\*\*newString\*\*\n\n```text/)
   })
 
+  it('holds a message that the model gets only as a note, such as the assignment of a task', async () => {
+    const assigned = { data: { text: 'Read the letters' }, metadata: { createdAt: at(0) }, type: 'data-taskAssignment' }
+    const document = await exportOf([message('user', '1', [assigned]), reply('2', { ...assigned, type: 'data-other' })])
+    expect(document).toMatch(/## User.*\n+### Persisted Data: taskAssignment\n\n```json\n\{\n {2}"text": "Read the letters"/)
+    expect(document).toMatch(/## Assistant[^]*### Persisted Data: other/)
+  })
+
   it('tells a text of many lines whole', async () => {
     const long = 'a\n'.repeat(300_000)
     const document = await exportOf([message('user', '1', [text(long)]), reply('2', call('own', 'c1', { output: long }))])

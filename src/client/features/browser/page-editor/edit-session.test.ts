@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { createDiskQueue } from '../../../common/files/live/disk-queue.ts'
+import { openTextOf } from '../../../common/files/live/file-writer.ts'
 import { tellMoved } from '../../../common/files/live/moved-files.ts'
 import type { EditorAsk, EditorMessage, SessionAsk } from '../../../../shared/page-editor/messages.ts'
 import { createEditSession, type EditSessionServices } from './edit-session.ts'
@@ -10,7 +11,7 @@ function createStage(path: string, { isReady = true } = {}) {
   let listener: Parameters<EditSessionServices['hear']>[0] | undefined
   let generation = 0
   let last = 0
-  const disk = { text: 'one', version: 1, isFull: false, isGone: false }
+  const disk = { text: 'one', version: 1, isFull: false, isGone: false, isRefused: false }
   /** Resolved when the page is left. It then gives no answers, but may still say something. */
   const left = { ...Promise.withResolvers<void>(), says: undefined as (() => void) | undefined }
   const told: unknown[] = []
@@ -59,7 +60,10 @@ function createStage(path: string, { isReady = true } = {}) {
       if (request.ask !== 'type') told.push(request.ask)
       if (request.ask === 'take') taken.push(request.content)
       if (request.ask === 'finish' && disk.isFull) say({ type: 'answer', id: message.id, error: 'No space left' })
-      else say({ type: 'answer', id: message.id, result: { overlapped: false, isChanged: true } })
+      else {
+        const refused = request.ask === 'take' && disk.isRefused ? request.content : undefined
+        say({ type: 'answer', id: message.id, result: { overlapped: false, isChanged: refused === undefined, refused } })
+      }
     },
     hear: (next) => void (listener = next),
     takeEarly: () => [],
@@ -100,6 +104,19 @@ test('saves are based on the version on disk, and the file’s changes reach the
   expect(services.onTaken).toHaveBeenCalledOnce()
   expect(await session.end()).toBeUndefined()
   expect(told).toEqual(['take', 'finish', 'stopped 1'])
+})
+
+test('if the page keeps the person’s text instead of another writer’s, that is told while the open text is still the person’s', async () => {
+  const { ask, disk, services, session } = createStage('/kept.html')
+  await session.begin()
+  await session.pull()
+  await ask({ ask: 'save', text: 'mine', baseVersion: '1', state: null })
+  const told: unknown[] = []
+  vi.mocked(services.onTaken).mockImplementation(({ refused }) => void told.push([refused, openTextOf('/kept.html')]))
+  Object.assign(disk, { text: 'theirs', version: 3, isRefused: true })
+  await session.pull()
+  expect(told).toEqual([['theirs', 'mine']])
+  await session.end()
 })
 
 test('while a program empties the file and fills it again, the editor never takes in the half-written text', async () => {

@@ -207,7 +207,7 @@ export function createEditSession(services: EditSessionServices) {
   }
 
   const tellTaken = (taken: TakeAnswer) => {
-    if (taken.isChanged || taken.lost !== undefined) onTaken(taken)
+    if (taken.isChanged || taken.lost !== undefined || taken.refused !== undefined) onTaken(taken)
   }
   const pull = (): Promise<void> =>
     queue.pull(async () => {
@@ -217,9 +217,12 @@ export function createEditSession(services: EditSessionServices) {
       // If the page is being loaded again by now, its next editor gets the text once it is ready.
       if (newer === null || !isOpen()) return
       if (!newer) return void setTimeout(() => !over.signal.aborted && void pull(), LOOK_AGAIN_MS)
+      const shown = onDisk
       onDisk = newer.content
       const taken = (await requests.request({ ask: 'take', content: newer.content, version: newer.version })) as TakeAnswer
       version = newer.version
+      // The page still has the person's text, and is about to save it.
+      if (taken.refused !== undefined) onDisk = shown
       tellTaken(taken)
     })
 

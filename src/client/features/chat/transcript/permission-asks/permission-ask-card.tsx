@@ -42,6 +42,9 @@ const PAGE_ANSWERS: Answer[] = [
 const NUMBERED =
   "[counter-reset:answer] [&>button]:[counter-increment:answer] group-focus-within/ask:[&>button]:before:mr-0.5 group-focus-within/ask:[&>button]:before:text-xs group-focus-within/ask:[&>button]:before:opacity-70 group-focus-within/ask:[&>button]:before:content-[counter(answer)_/_'']"
 
+/** In a very low window, the rows are closer together, so that the folder's name is in view with the buttons. */
+const GAP = '[--gap:clamp(0.25rem,var(--conversation-height,40rem)_-_15rem,0.75rem)]'
+
 /** The ask was already answered elsewhere. Its card disappears, and can't show an error itself. */
 const isAnswered = (error: Error) => error instanceof ORPCError && (error.code === 'NOT_FOUND' || error.code === 'CONFLICT')
 
@@ -82,7 +85,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   return (
     <div
       aria-labelledby={`${id}-title ${id}-about`}
-      className="group/ask flex min-h-0 flex-col outline-none"
+      className={cn('group/ask flex min-h-0 flex-col outline-none', GAP)}
       data-card-home=""
       data-slot="permission-ask"
       {...keys}
@@ -99,7 +102,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
           {place && <span className="shrink-0 text-xs text-muted-foreground tabular-nums">{place}</span>}
         </div>
         {asking && <p className="mt-0.5 text-xs wrap-anywhere text-muted-foreground">{asking}</p>}
-        <div className="mt-3 flex min-w-0 items-center gap-2.5">
+        <div className="mt-(--gap) flex min-w-0 items-center gap-2.5">
           {folder ? (
             <FolderOrFile
               absoluteStrokeWidth
@@ -146,7 +149,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
       {answerable ? (
         // In a very low window the whole card scrolls behind the buttons.
         <div
-          className={cn('sticky -bottom-3.5 -mb-3.5 flex shrink-0 flex-wrap items-center gap-2 bg-card pt-3 pb-3.5', NUMBERED)}
+          className={cn('sticky -bottom-3.5 -mb-3.5 flex shrink-0 flex-wrap items-center gap-2 bg-card pt-(--gap) pb-3.5', NUMBERED)}
           ref={buttons}
         >
           {status !== 'open' && status !== 'macos-asking' && (

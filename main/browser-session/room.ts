@@ -1,9 +1,8 @@
-import type { BrowserViewManager } from '../base/browser-view-manager.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { followPlaces } from '../base/files/moves.ts'
 import { logger } from '../base/logger.ts'
 import { publisher } from '../base/publisher.ts'
-import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { workspaceBrowser } from '../base/workspace-config.ts'
 import { thisDisk } from '../files/disk/disk.ts'
 import type { ViewRule } from '../files/view-rule.ts'
 import type { Room } from '../room.ts'
@@ -36,13 +35,6 @@ type RoomServices = OpenTabsServices & {
 
 const capture = captureFor('browser-session')
 
-/** The open workspace's browser pages. */
-function pages(): BrowserViewManager {
-  const { browser } = getWorkspaceConfig()
-  if (!browser) throw new Error('This workspace has no browser')
-  return browser
-}
-
 /** The person's browsing on this computer: pages, history, site data and extensions. */
 export function browserSessionRoom({ browserDir, contentBlocking, desktop, isWorkedInNow, viewRule, visits }: RoomServices) {
   let store: HistoryStore | undefined
@@ -51,10 +43,10 @@ export function browserSessionRoom({ browserDir, contentBlocking, desktop, isWor
   const plainSites = createPlainSites({
     load: async (targetId, address) => {
       recording.noteTypedPage(address)
-      await pages().loadPage(targetId, address)
+      await workspaceBrowser().loadPage(targetId, address)
     },
   })
-  const extensionTabs = createExtensionTabs({ browser: pages })
+  const extensionTabs = createExtensionTabs({ browser: workspaceBrowser })
   const extensions = createRunningExtensions({
     browserDir,
     desktop,

@@ -11,3 +11,17 @@ export function keepLastHandler<Handler>() {
     },
   }
 }
+
+/** The same for a handler of each name. */
+export function keepHandlers<Handler>() {
+  const handlers = new Map<string, Handler>()
+  return {
+    get: (name: string) => handlers.get(name),
+    set: (name: string, handler: Handler) => {
+      handlers.set(name, handler)
+      return () => {
+        if (handlers.get(name) === handler) handlers.delete(name)
+      }
+    },
+  }
+}

@@ -10,6 +10,7 @@ import type { Bridge, Port, PortData } from '../types/bridge.ts'
 import type { AppWindow } from '../types/windows.ts'
 import type { OwnWindow } from './app-window.ts'
 import { decodePath } from './interface-files.ts'
+import { keepHandlers } from '../last-handler.ts'
 
 /** The largest message that a page may send: a big pasted picture or document. */
 const MAX_MESSAGE_BYTES = 256 * 1024 * 1024
@@ -27,7 +28,7 @@ export function createBridge(windowOf: (id: string) => OwnWindow | undefined, lo
   const ports = createPublisher<Record<string, { window: AppWindow; port: Port }>>((error) =>
     logger.error('A new port was not taken', error),
   )
-  const handlers = new Map<string, (value: unknown, window: AppWindow) => unknown>()
+  const handlers = keepHandlers<(value: unknown, window: AppWindow) => unknown>()
 
   async function answerOf(what: string, window: OwnWindow, more: string, request: IncomingMessage): Promise<unknown> {
     if (what === 'boot') return window.bootValues()
@@ -40,12 +41,7 @@ export function createBridge(windowOf: (id: string) => OwnWindow | undefined, lo
   return {
     bridge: {
       onPort: (listener, name = '') => ports.subscribe(name, ({ window, port }) => listener(window, port)),
-      answerSync(name, handler) {
-        handlers.set(name, handler)
-        return () => {
-          if (handlers.get(name) === handler) handlers.delete(name)
-        }
-      },
+      answerSync: handlers.set,
     },
     async answer(what, rest, request, response) {
       const [, id = '', more = ''] = /^([^/]*)\/?(.*)$/.exec(rest) ?? []

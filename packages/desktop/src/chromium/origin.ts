@@ -4,6 +4,7 @@ import { pipeline } from 'node:stream/promises'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { Origin, OriginAnswer, OriginHandler, RangedAnswer } from '../types/origin.ts'
 import { decodePath } from './interface-files.ts'
+import { keepHandlers } from '../last-handler.ts'
 
 /**
  * A media player that has buffered enough leaves the rest of its response waiting. Six of these would use up every connection that the
@@ -37,14 +38,9 @@ export function createOrigin(base: () => string, logger: Logger): OriginRoom {
 }
 
 function createHosts(logger: Logger): { handle: Origin['handle']; answer: Answer } {
-  const handlers = new Map<string, OriginHandler>()
+  const handlers = keepHandlers<OriginHandler>()
   return {
-    handle(host, handler) {
-      handlers.set(host, handler)
-      return () => {
-        if (handlers.get(host) === handler) handlers.delete(host)
-      }
-    },
+    handle: handlers.set,
     async answer(rest, request, response) {
       const [, host = '', path = ''] = /^([^/?]*)\/?([^?]*)/.exec(rest) ?? []
       const handler = handlers.get(decodePath(host) ?? '')

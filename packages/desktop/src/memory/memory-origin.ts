@@ -1,5 +1,6 @@
 import { buffer } from 'node:stream/consumers'
 import type { Origin, OriginAnswer, OriginHandler, OriginRequest } from '../types/origin.ts'
+import { keepHandlers } from '../last-handler.ts'
 
 export type MemoryOrigin = Origin & {
   /** Sends a request like a page's `fetch`, to an address from `addressOf`. Ranges are answered as the app's server does. */
@@ -13,14 +14,9 @@ type Fetched = { status: number; headers: Record<string, string>; body: Buffer }
 const BASE = 'https://files.localhost/memory/at/'
 
 export function createMemoryOrigin(): MemoryOrigin {
-  const handlers = new Map<string, OriginHandler>()
+  const handlers = keepHandlers<OriginHandler>()
   return {
-    handle(host, handler) {
-      handlers.set(host, handler)
-      return () => {
-        if (handlers.get(host) === handler) handlers.delete(host)
-      }
-    },
+    handle: handlers.set,
     // This desktop's pages run no scripts, so there is nobody to keep the secret from.
     handleOpen(host, handler) {
       return this.handle(host, handler)

@@ -4,6 +4,7 @@ import type { AppWindow, BootValues, Bounds, WindowEvents, WindowOptions, Window
 import { createPorts, type PagePort } from './memory-ports.ts'
 import { PICTURE } from './picture.ts'
 import { rethrow } from './rethrow.ts'
+import { keepHandlers } from '../last-handler.ts'
 
 /** A window's page, played by the test. */
 type MemoryPage = {
@@ -35,7 +36,7 @@ const FIRST_PLACE: Bounds = { left: 0, top: 0, width: 1200, height: 800 }
 export function createMemoryWindows() {
   const news = createPublisher<{ opened: AppWindow; outside: { address: string; window: AppWindow | undefined } }>(rethrow)
   const ports = createPublisher<Record<string, { window: AppWindow; port: Port }>>(rethrow)
-  const handlers = new Map<string, (value: unknown, window: AppWindow) => unknown>()
+  const handlers = keepHandlers<(value: unknown, window: AppWindow) => unknown>()
   let open: Held[] = []
   let inFront: Held | undefined
   let lastNumber = 0
@@ -64,12 +65,7 @@ export function createMemoryWindows() {
 
   const bridge: Bridge = {
     onPort: (listener, name = '') => ports.subscribe(name, ({ window, port }) => listener(window, port)),
-    answerSync(name, handler) {
-      handlers.set(name, handler)
-      return () => {
-        if (handlers.get(name) === handler) handlers.delete(name)
-      }
-    },
+    answerSync: handlers.set,
   }
   return {
     bridge,

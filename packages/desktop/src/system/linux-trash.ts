@@ -2,6 +2,7 @@ import { constants } from 'node:fs'
 import { access, lstat, mkdir, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { NoTrashError } from '@tesselwick/shared/no-trash.ts'
+import { isThereForSure } from '@tesselwick/shared/processes/is-there.ts'
 import { halfSentenceOf, isOutOfRoom } from '@tesselwick/shared/system-errors.ts'
 
 // The trash of Linux desktops, as freedesktop.org defines it: a folder in the person's home for files on the same disk, and one at the top
@@ -47,7 +48,7 @@ export async function moveToLinuxTrash(given: string, place: TrashPlace): Promis
     }
     try {
       // A program that lost its record has left a file there.
-      if (await isThere(to)) {
+      if (await isThereForSure(to)) {
         await rm(recordFile)
         continue
       }
@@ -115,16 +116,6 @@ async function isOwn(folder: string, userId: number): Promise<boolean> {
     if (isOutOfRoom(error)) throw noRoom(error)
     // The disk is read-only, or its top belongs to another account.
     return false
-  }
-}
-
-async function isThere(file: string): Promise<boolean> {
-  try {
-    await lstat(file)
-    return true
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return false
-    throw error
   }
 }
 

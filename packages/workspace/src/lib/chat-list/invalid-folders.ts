@@ -1,3 +1,4 @@
+import { isThereForSure } from '@tesselwick/shared/processes/is-there.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
@@ -11,7 +12,6 @@ import { CHAT_FOLDER_NAMES, PRIVATE_FOLDER_NAME } from '../files/workspace-layou
 import { BLOBS_FOLDER_NAME } from '../records/format/blobs.ts'
 import { parseRecordFileName } from '../records/format/record-file-names.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
-import { isThereForSure } from '../files/write-once.ts'
 
 /** Why the chat list leaves a folder out. */
 const REASONS = {

@@ -1,6 +1,7 @@
 import { closeSync, constants, fsyncSync, openSync } from 'node:fs'
 import { lstat, mkdir, open, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { isThereForSure } from '@tesselwick/shared/processes/is-there.ts'
 import { codeOf, NO_FOLLOW } from './own-file.ts'
 import { renameOver } from './replace-file.ts'
 import { MAX_RESERVED_BYTES, withReserve } from './reserve.ts'
@@ -52,17 +53,6 @@ async function holds(target: string, bytes: Uint8Array) {
   } catch {
     // The file is missing or can't be read.
     return false
-  }
-}
-
-/** Throws if it can't be told. */
-export async function isThereForSure(target: string): Promise<boolean> {
-  try {
-    await lstat(target)
-    return true
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return false
-    throw error
   }
 }
 

@@ -554,12 +554,13 @@ test('what an agent set leaves its pages with its turn, and is back with its nex
   expect(sent).toEqual(['Emulation.setFocusEmulationEnabled', ...set, 'DOM.getDocument'])
 })
 
-test('an agent’s script stays out of the next pages after its turn, also while it records one or a call goes on', async () => {
+test('an agent’s scripts and routes stay out of the next pages after its turn, also while it records one or a call goes on', async () => {
   const { bridge, connect } = await start()
   const { chatId, sessionId: agent } = await bridge.newChat()
   const { ask, openTab } = await connect({ chatId, sessionId: agent })
   const { guest, sessionId, targetId } = await openTab()
   const scripts = new Set<string>()
+  let routes: unknown
   let last = 0
   guest.onCommand((method, params) => {
     const identifier = String(++last)
@@ -568,9 +569,12 @@ test('an agent’s script stays out of the next pages after its turn, also while
       return { identifier }
     }
     if (method === 'Page.removeScriptToEvaluateOnNewDocument') scripts.delete(String((params as { identifier: string }).identifier))
+    if (method.startsWith('Fetch.')) routes = method === 'Fetch.enable' ? params : undefined
     return {}
   })
   await ask('Page.addScriptToEvaluateOnNewDocument', { source: 'listen()' }, sessionId)
+  const [first, next] = ['a', 'b'].map((name) => ({ patterns: [{ urlPattern: `https://site.test/${name}.js` }] }))
+  await ask('Fetch.enable', first, sessionId)
   await ask('Target.attachToTarget', { targetId, flatten: true })
   expect(scripts.size).toBe(1)
   let isWorking = true
@@ -579,16 +583,19 @@ test('an agent’s script stays out of the next pages after its turn, also while
   // The chat has gone on by itself.
   endTurn()
   await sleep(1200)
-  expect(scripts.size).toBe(1)
+  expect([scripts.size, routes]).toEqual([1, first])
   isWorking = false
   endTurn()
-  await vi.waitFor(() => expect(scripts.size).toBe(0), 5000)
+  await vi.waitFor(() => expect([scripts.size, routes]).toEqual([0, undefined]), 5000)
   await ask('DOM.getDocument', {}, sessionId)
   await ask('Page.addScriptToEvaluateOnNewDocument', { source: 'listenAgain()' }, sessionId)
-  expect(scripts.size).toBe(0)
+  await ask('Fetch.enable', next, sessionId)
+  expect([scripts.size, routes]).toEqual([0, undefined])
   isWorking = true
   await ask('DOM.getDocument', {}, sessionId)
-  expect(scripts.size).toBe(2)
+  expect([scripts.size, routes]).toEqual([2, next])
+  await ask('Fetch.disable', {}, sessionId)
+  expect(routes).toBeUndefined()
 })
 
 test('a message that a page shows the person stays until they have read it, and the agent hears why it waits', async () => {

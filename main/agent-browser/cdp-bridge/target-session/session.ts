@@ -18,7 +18,7 @@ import { createFrames } from './frames.ts'
 import { FRAME_TREE, withInnerFrames } from './inner-frames.ts'
 import { createMainFrameLoadGate, announcedLoaderId, type LoadHold } from './load-gate.ts'
 import { createLocalFileGate } from './local-file-gate.ts'
-import { ADDS_SCRIPT, REMOVES_SCRIPT, type PageScripts } from './page-scripts.ts'
+import { ADDS_ROUTES, ADDS_SCRIPT, REMOVES_ROUTES, REMOVES_SCRIPT, type PageScripts } from './page-scripts.ts'
 import { noteSetting, type Settings } from './settings.ts'
 import { refuseFailedTyping, typingChecked } from './typing-target.ts'
 import {
@@ -83,7 +83,7 @@ export type TargetSession = {
 }
 
 /** Commands that bring something of the agent's own into a tab's pages: scripts, or answers in place of a site's. */
-const BRINGS_SCRIPT: ReadonlySet<string> = new Set([ADDS_SCRIPT, 'Fetch.enable', 'Page.setDocumentContent'])
+const BRINGS_SCRIPT: ReadonlySet<string> = new Set([ADDS_SCRIPT, ADDS_ROUTES, 'Page.setDocumentContent'])
 
 /** How many connections use each page. State that they share in the page is cleared when the last one leaves. */
 const connectionsByTarget = new Map<string, number>()
@@ -248,6 +248,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   function sendToPage(method: string, params: CdpParams, frame: string | undefined): Promise<unknown> {
     if (frame === undefined && method === ADDS_SCRIPT) return scripts.add(page, params)
     if (frame === undefined && method === REMOVES_SCRIPT) return scripts.remove(page, params)
+    if (frame === undefined && method === ADDS_ROUTES) return scripts.route(page, params)
+    if (frame === undefined && method === REMOVES_ROUTES) return scripts.route(page)
     return page.send(method, params, frame)
   }
 

@@ -562,7 +562,9 @@ test('an agent’s scripts and routes stay out of the next pages after its turn,
   const scripts = new Set<string>()
   let routes: unknown
   let last = 0
-  guest.onCommand((method, params) => {
+  const inFrame: string[] = []
+  guest.onCommand((method, params, { target }) => {
+    if (target !== undefined) return void inFrame.push(method)
     const identifier = String(++last)
     if (method === 'Page.addScriptToEvaluateOnNewDocument') {
       scripts.add(identifier)
@@ -575,6 +577,9 @@ test('an agent’s scripts and routes stay out of the next pages after its turn,
   await ask('Page.addScriptToEvaluateOnNewDocument', { source: 'listen()' }, sessionId)
   const [first, next] = ['a', 'b'].map((name) => ({ patterns: [{ urlPattern: `https://site.test/${name}.js` }] }))
   await ask('Fetch.enable', first, sessionId)
+  const frame = { targetId: 'frame', type: 'iframe', url: 'https://pay.test/' }
+  guest.sessions[0]?.tell('Target.attachedToTarget', { sessionId: 'pay', targetInfo: frame, waitingForDebugger: false })
+  await ask('Fetch.enable', first, 'pay')
   await ask('Target.attachToTarget', { targetId, flatten: true })
   expect(scripts.size).toBe(1)
   let isWorking = true
@@ -587,6 +592,7 @@ test('an agent’s scripts and routes stay out of the next pages after its turn,
   isWorking = false
   endTurn()
   await vi.waitFor(() => expect([scripts.size, routes]).toEqual([0, undefined]), 5000)
+  expect(inFrame).toEqual(['Fetch.enable', 'Fetch.disable'])
   await ask('DOM.getDocument', {}, sessionId)
   await ask('Page.addScriptToEvaluateOnNewDocument', { source: 'listenAgain()' }, sessionId)
   await ask('Fetch.enable', next, sessionId)

@@ -18,6 +18,8 @@ export function createPageScripts() {
   const scripts = new Map<string, { params: CdpParams; id?: string }>()
   let last = 0
   let routes: CdpParams | undefined
+  /** Each takes something out of a frame of another site. The client sets it again in the frames of the tab's next session. */
+  const inFrames: (() => Promise<unknown>)[] = []
   /** The session that has all this now, and when it has the whole of it. */
   let there: { page: PageSession; whole: Promise<unknown> } | undefined
   async function add(page: PageSession, script: { params: CdpParams; id?: string }) {
@@ -31,6 +33,7 @@ export function createPageScripts() {
     const { page, whole } = there
     there = undefined
     if (routes) page.send(REMOVES_ROUTES).catch(() => {}) // The page has closed.
+    for (const remove of inFrames.splice(0)) remove().catch(() => {}) // So has the frame.
     for (const script of scripts.values()) {
       const gone = script.id === undefined ? whole.then(() => removeFrom(page, script.id)) : removeFrom(page, script.id)
       gone.catch(() => {}) // The page has closed.
@@ -63,9 +66,16 @@ export function createPageScripts() {
         throw error
       }
     },
+    async addInFrame(page: PageSession, frame: string, method: string, params: CdpParams): Promise<unknown> {
+      if (there?.page !== page) return {}
+      const added = (await page.send(method, params, frame)) as object
+      inFrames.push(() => (method === ADDS_ROUTES ? page.send(REMOVES_ROUTES, {}, frame) : page.send(REMOVES_SCRIPT, added, frame)))
+      return added
+    },
     /** Call before each command of a turn. The tab's next session knows nothing of this, nor does one that goes on after a turn. */
     async putBack(page: PageSession): Promise<void> {
       if (there?.page !== page) {
+        inFrames.length = 0
         for (const script of scripts.values()) delete script.id
         const routing = routes && page.send(ADDS_ROUTES, routes).catch(() => {}) // Some pages refuse them, and work without.
         there = { page, whole: Promise.all([routing, ...Array.from(scripts.values(), (script) => add(page, script))]) }

@@ -246,11 +246,14 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     }
   }
   function sendToPage(method: string, params: CdpParams, frame: string | undefined): Promise<unknown> {
-    if (frame === undefined && method === ADDS_SCRIPT) return scripts.add(page, params)
-    if (frame === undefined && method === REMOVES_SCRIPT) return scripts.remove(page, params)
-    if (frame === undefined && method === ADDS_ROUTES) return scripts.route(page, params)
-    if (frame === undefined && method === REMOVES_ROUTES) return scripts.route(page)
-    return page.send(method, params, frame)
+    if (frame !== undefined)
+      return method === ADDS_SCRIPT || method === ADDS_ROUTES
+        ? scripts.addInFrame(page, frame, method, params)
+        : page.send(method, params, frame)
+    if (method === ADDS_SCRIPT) return scripts.add(page, params)
+    if (method === REMOVES_SCRIPT) return scripts.remove(page, params)
+    if (method === ADDS_ROUTES) return scripts.route(page, params)
+    return method === REMOVES_ROUTES ? scripts.route(page) : page.send(method, params)
   }
 
   function leave({ isGone }: { isGone: boolean }) {

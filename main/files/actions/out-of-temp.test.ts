@@ -137,3 +137,23 @@ test.runIf(process.platform === 'linux').each([
   await sleep(2500)
   expect(isStartedIn(harbour)).toBe(false)
 })
+
+test.runIf(process.platform === 'linux').each([
+  ['a link to a folder in it', 'cd /tmp; git init -q evil; plant evil/.git/config; ln -s $own/evil/src ~/code/site; mkdir evil/src'],
+  ['a link that is there first', 'mkdir /tmp/evil; ln -s $own/evil ~/code/site; cd /tmp/evil; git init -q; plant .git/config'],
+  [
+    'several links, by way of what its tools keep',
+    'mkdir /tmp/a; ln -s $own/a ~/code/a; cd /tmp/a; ln -s $own/../../tools/*/caches/.b b; ln -s a/b ~/code/site; cd b/; git init -q; plant .git/config',
+  ],
+])('nor does one in a chat’s own /tmp to which the person comes through %s', async (_name, script) => {
+  const { code, disk, isStartedIn, runProgram } = await open()
+  const { ownTemp = '', tools } = await disk.layout()
+  mkdirSync(path.join(tools?.caches ?? '', '.b'), { recursive: true })
+  await runProgram(`own=${ownTemp}; ${script}`)
+  expect(isStartedIn(path.join(code, 'site'))).toBe(false)
+  // Until nobody looks any more.
+  await sleep(5000)
+  const { stderr } = await runProgram('cd ~/code/site; git init -q; plant "$(git rev-parse --absolute-git-dir)/config"')
+  expect(stderr).toContain('Set aside')
+  expect(isStartedIn(path.join(code, 'site'))).toBe(false)
+})

@@ -7,10 +7,12 @@ import { holdJudged } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { entriesNow } from '../../permissions/places/host-paths.ts'
 import { changeTimeOf } from '../../base/files/change-time.ts'
+import { noteLink } from './links-into-chats.ts'
 
 // Finds repositories in folders of any size. No number decides which are found, only how soon.
 
-type Folder = { changedAt: number; names: string[]; isPlain: boolean }
+/** `links` are those that haven't been followed yet. */
+type Folder = { changedAt: number; names: string[]; links: string[]; isPlain: boolean }
 /** The contents of each folder, valid until its change time differs. Agents can set a folder's modification time, but not this one. */
 const known = new Map<string, Folder>()
 /** Beyond that, a search is slower but finds the same. */
@@ -32,7 +34,11 @@ export const isAside = (folder: string): boolean => /[\\/](?:\.[^\\/]*|node_modu
  * Looks into folders and all below them, the outermost first, and names those that could be the top of a repository. Gives something back
  * after each folder, so that whoever runs it can stop or pause.
  */
-function* search(folders: readonly string[], isLeftOut: (folder: string) => boolean): Generator<string | undefined> {
+function* search(
+  folders: readonly string[],
+  isLeftOut: (folder: string) => boolean,
+  { notesLinks }: { notesLinks: boolean },
+): Generator<string | undefined> {
   const seen = new Set(folders)
   // The set grows during the loop.
   for (const at of seen) {
@@ -42,6 +48,10 @@ function* search(folders: readonly string[], isLeftOut: (folder: string) => bool
     for (const name of folder?.names ?? []) {
       const inside = path.join(at, name)
       if (!isLeftOut(inside)) seen.add(inside)
+    }
+    while (notesLinks && folder?.links.length) {
+      noteLink(path.join(at, folder.links.pop() ?? ''))
+      yield undefined
     }
   }
 }
@@ -59,6 +69,7 @@ function lookInto(folder: string): Folder | undefined {
     const now: Folder = {
       changedAt,
       names: entries.flatMap((entry) => (entry.isDirectory() && entry.name !== '.git' ? entry.name : [])),
+      links: entries.flatMap((entry) => (entry.isSymbolicLink() ? entry.name : [])),
       isPlain: !entries.some(({ name }) => name === '.git' || name === 'HEAD'),
     }
     if (before || known.size < MOST_KNOWN) known.set(folder, now)
@@ -118,7 +129,7 @@ export function repositoriesNow(folders: readonly string[]): string[] {
   const isFirst = folders.some((folder) => !searched.ordinary.has(folder))
   const until = performance.now() + (isFirst ? FIRST_MS : NEWS_MS)
   let count = 0
-  for (const top of search(folders, isAside)) {
+  for (const top of search(folders, isAside, { notesLinks: false })) {
     if (top !== undefined) now.add(top)
     if (++count > LEAST_FOLDERS && performance.now() > until) return [...now.union(new Set(knownRepositories(folders)))]
   }
@@ -137,7 +148,7 @@ export async function searchRepositories(
   onFound: (top: string) => void,
   { isLeftOut, rests }: { isLeftOut?: (folder: string) => boolean; rests?: number } = {},
 ): Promise<void> {
-  await inSlices(search(folders, isLeftOut ?? isAside), (top) => top !== undefined && onFound(top), rests)
+  await inSlices(search(folders, isLeftOut ?? isAside, { notesLinks: true }), (top) => top !== undefined && onFound(top), rests)
   noteSearched(folders, isLeftOut ? 'whole' : 'ordinary')
 }
 

@@ -9,6 +9,7 @@ import { journalLength } from '../../changes/journal.ts'
 import type { Layout } from '../../contracts.ts'
 import { CLOCK_MS, stampOf } from '../../../base/files/change-time.ts'
 import { shellPathIn } from '../../paths/layout.ts'
+import { countEntered, isEntered, noteLink } from '../../paths/links-into-chats.ts'
 import { lookAt } from '../../paths/look-at.ts'
 import { namedBeforeMade } from '../../paths/chat-temp.ts'
 import { heldForAll, repositoryAt } from '../../paths/repositories.ts'
@@ -168,14 +169,16 @@ function reachFrom(chatId: ChatId | undefined, layout: Layout, since: number): {
 
 /** The folders that the chat's programs may change, without those in which nobody else uses git. */
 function changeableFolders(layout: Layout): string[] {
-  const { rules, tools } = layout
-  const left = new Set([...tempFoldersOf(layout), ...Object.values(tools ?? {})])
+  const { rules } = layout
+  const left = new Set(unwatchedIn(layout))
   const open = rules.rules.flatMap(({ file, level, path: folder }) => (level === 'allow' && !file && !left.has(folder) ? folder : []))
   return [...new Set([...open, ...namedBeforeMade(layout)].map((folder) => canonicalizeThroughMissing(folder) ?? folder))]
 }
 
-const tempFoldersOf = ({ ownTemp }: Layout) => (ownTemp === undefined ? chosenTempFolders().folders : [ownTemp])
-const isInTemp = (layout: Layout, place: string) => tempFoldersOf(layout).some((folder) => isAtOrIn(folder, place))
+/** Those in which only the chat's programs work. */
+const ownFoldersOf = ({ ownTemp, tools }: Layout) => [ownTemp ?? [], Object.values(tools ?? {})].flat()
+const unwatchedIn = (layout: Layout) => [...(layout.ownTemp === undefined ? chosenTempFolders().folders : []), ...ownFoldersOf(layout)]
+const isInOne = (folders: readonly string[], place: string) => folders.some((folder) => isAtOrIn(folder, place))
 
 type How = {
   counts: (top: string) => boolean
@@ -200,12 +203,14 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
     return []
   }
   const able = all.filter(
-    ({ folders, layout }) => folders.some((folder) => isAtOrIn(folder, top)) && reachOf(layout.rules, top, 'write').level === 'allow',
+    ({ folders, layout }) =>
+      (isInOne(folders, top) || (isInOne(ownFoldersOf(layout), top) && isEntered(top))) &&
+      reachOf(layout.rules, top, 'write').level === 'allow',
   )
   const [one] = able
   if (!one) return []
-  // What is in a temporary folder can have been made or changed before the person named it, while nobody looked.
-  const isUnwatched = able.some(({ layout }) => isInTemp(layout, top))
+  // What is in such a folder can have been made or changed before the person named it or could come there, while nobody looked.
+  const isUnwatched = able.some(({ layout }) => isInOne(unwatchedIn(layout), top))
   const isHeld = able.every(isHeldBy) && !(isUnwatched && before === undefined)
   if (isAsBefore && before.isHeld === isHeld) return []
   const first = Math.min(...able.map((reach) => reach.since))
@@ -223,7 +228,7 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
     // What was there when the programs began is known since then. Anything else is new, although it can be older if it was moved there.
     const isKnown = before !== undefined && before.at >= first && (isHeld || !before.isHeld)
     const found = starters.filter((each) => !before?.known.has(each.id) && (isMoved || isKnown || changedAt(each) >= first - CLOCK_MS))
-    const isOnlyChats = able.some(({ layout: { ownTemp } }) => ownTemp !== undefined && isAtOrIn(ownTemp, top))
+    const isOnlyChats = able.some(({ layout }) => isInOne(ownFoldersOf(layout), top))
     const isAgents = !isNew || isOnlyChats || ofAgents.has(top) || counts(top)
     const cut = found.filter((each) => isAgents || changedAt(each) >= since - CLOCK_MS || runsForStatus(each))
     const remember = (isPending: boolean) => {
@@ -299,6 +304,7 @@ async function lookAtAll(reach: Reach, judgeOne: (top: string) => void, searches
     if (!looked.has(top)) judgeOne(top)
     looked.add(top)
   }
+  await searchEntered(reach, lookOnce)
   for (const top of tops) {
     noteRepository(top)
     lookOnce(top)
@@ -306,6 +312,16 @@ async function lookAtAll(reach: Reach, judgeOne: (top: string) => void, searches
   await inSlices(knownRepositories(reach.folders), lookOnce)
   if (isMissed || searches) await searchRepositories(reach.folders, lookOnce)
   return { isMissed }
+}
+
+/** Looks where the person comes through links into the chat's own folders. No journal tells of changes there. */
+async function searchEntered(reach: Reach, judgeOne: (top: string) => void): Promise<void> {
+  const own = ownFoldersOf(reach.layout).filter(isEntered)
+  if (own.length === 0) return
+  const before = countEntered()
+  await searchRepositories(own, judgeOne, { isLeftOut: (folder) => !isEntered(folder) })
+  // Links in there can lead to others.
+  if (countEntered() > before) await searchEntered(reach, judgeOne)
 }
 
 const judgingFor =
@@ -321,6 +337,8 @@ async function toldByJournals({ journals, layout }: Reach): Promise<{ tops: stri
   const [made, tops] = [told.flatMap((each) => each.made), told.flatMap((each) => each.tops)]
   for (const top of made) ofAgents.add(top)
   noteMade(layout, made)
+  const links = told.flatMap((each) => each.links)
+  await inSlices(links, (place) => lookAt(place)?.isSymbolicLink() && noteLink(place))
   return { tops, isMissed: told.some((each) => each.isMissed) }
 }
 
@@ -378,6 +396,7 @@ async function searchEverywhere(rests: number): Promise<void> {
     const { folders, layout } = reach
     const isLeftOut = (folder: string) => isAside(folder) && reachOf(layout.rules, folder, 'write').level !== 'allow'
     await searchRepositories(folders, judgingFor(reach), { isLeftOut, rests })
+    await searchEntered(reach, judgingFor(reach))
   }
   coveredAt = began
 }

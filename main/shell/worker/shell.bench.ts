@@ -11,6 +11,7 @@ import { permissionSettingsOf } from '../../permissions/settings.ts'
 import { chatTools } from '../environment/tool-folders.ts'
 import { withinCall } from '../../base/turns/call-context.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { settingStartersAside } from '../commands/git/made-repositories.ts'
 import { RG_DISK_PATH } from '../commands/rg/rg-disk-path.ts'
 import { buildWorkspaceFsLayout } from '../paths/layout.ts'
 import { wrapNativeCommand } from '../sandbox/wrap.ts'
@@ -79,6 +80,19 @@ async function measureNoting() {
   })
   await row('`make clean` of 300 files', 'make -s -C made clean', { before: 'cd made; for file in $(seq 300); do echo > $file.o; done' })
   byHandNow('rm -rf files files.tar made')
+  await measureLinks()
+}
+
+/** What it costs that the app looks where links of agents lead. The floor is the same command without anybody who looks at repositories. */
+async function measureLinks() {
+  const watched = settingStartersAside(shell, { chatId, sessionId: 'ses_1' as SessionId, layout }, () => false)
+  const make = `/bin/sh -c 'rm -rf links; mkdir links; seq -f ../files/%g 5000 | xargs ln -st links'`
+  const side = (by: typeof watched) => () =>
+    withinCall({ changes: { journal: 'ses_1-links', call: 'prt_1', isReported: true } }, async () => {
+      const { exitCode, stderr } = await by.exec(make)
+      if (exitCode !== 0) throw new Error(stderr)
+    })
+  await measure({ name: 'making 5,000 links, with repositories watched', ours: side(watched), floor: side(shell), runs: 5 })
 }
 
 /** Starts the same program in the same sandbox by hand. */

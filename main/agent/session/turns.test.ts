@@ -15,7 +15,7 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { describeMessageError } from '@tesselwick/workspace/lib/session-message/error-words.ts'
-import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { lastAssistantTextIn, textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { STOPPED_CALL_TEXTS } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
 import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
@@ -217,6 +217,28 @@ test('messages that wait when the person stops stay unanswered, and later ones a
   stop()
   expect((await turns.transcript()).map(textForMessage)).toEqual(['first', 'One', 'held', 'later', 'Yes?'])
   expect(turns.provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(2)
+})
+
+test('a reply that the person stopped doesn’t go on when news comes, but does when they ask for it', async () => {
+  await open()
+  const poem = { parts: ['The cat sat on ', new Promise(() => {})] }
+  turns.provider.answer(poem, 'The tests ended.', poem, 'the mat.')
+  const stopOnceBegun = async () => {
+    while (!textForMessage((await live()).at(-1)!).startsWith('The cat')) await wait(2)
+    turns.stop()
+    await turns.rest()
+  }
+  await turns.say('A poem')
+  await stopOnceBegun()
+  await turns.tell(DATA_PART_SAMPLES.jobEvent)
+  await turns.rest()
+  expect(lastAssistantTextIn(await turns.transcript())).toBe('The tests ended.')
+  await turns.say('Another')
+  await stopOnceBegun()
+  turns.runAgain(turns.model)
+  await turns.rest()
+  const notes = repliesOf(await turns.transcript()).map(({ parts: [first] }) => first.type === 'data-requestNote' && first.data.kind)
+  expect(notes).toEqual(['turn', 'stopped', 'turn', 'carry-on'])
 })
 
 test('if something delays a stopped run, it still ends once, and the next message gets a new run', async () => {

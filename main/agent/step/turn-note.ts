@@ -1,7 +1,7 @@
 import { sessionRole } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { brokeOff, CARRY_ON_KIND } from '@tesselwick/workspace/lib/session-message/broken-off.ts'
+import { brokeOff, CARRY_ON_KIND, wasStopped } from '@tesselwick/workspace/lib/session-message/broken-off.ts'
 import { answersAgain, ASKED_AGAIN_KIND } from '@tesselwick/workspace/lib/session-message/asked-again.ts'
 import { CORRECTION_KIND } from '@tesselwick/workspace/lib/session-message/data-parts/request-notes.ts'
 import { isToolPart, isTypedByUser, joinedMidTurn } from '@tesselwick/workspace/lib/session-message/predicates.ts'
@@ -18,6 +18,11 @@ const TURN_NOTE = `This begins a new turn. What the person wrote last counts: do
 export const CARRY_ON: RequestNote = {
   kind: CARRY_ON_KIND,
   text: "Your last reply broke off before it was done. Go on from where it stops, even in the middle of a sentence: repeat nothing, and don't mention the break.",
+}
+
+const STOPPED: RequestNote = {
+  kind: 'stopped',
+  text: "Your last reply was stopped, so don't go on with it unless you are asked to. Answer only what has come in since.",
 }
 
 const ASKED_AGAIN: RequestNote = {
@@ -39,7 +44,11 @@ export async function turnNoteFor({
   const last = messages.findLast((message) =>
     message.role === 'assistant' ? isSaid(message.parts) : isTypedByUser(message) || opensTurn(message),
   )
-  if (last?.role === 'assistant' && brokeOff(last)) return CARRY_ON
+  if (last?.role === 'assistant' && brokeOff(last)) {
+    // Without news, somebody asked for the rest.
+    const hasNews = messages.slice(messages.indexOf(last)).some((message) => message.role === 'user' && !joinedMidTurn(message))
+    return wasStopped(last) && hasNews ? STOPPED : CARRY_ON
+  }
   if (outputLimitRun(messages))
     return { kind: 'output-limit', text: LENGTH_NOTE, ...(last?.role === 'assistant' && endsInText(last.parts) && { goesOn: true }) }
   if (correction) return { kind: CORRECTION_KIND, text: correction }

@@ -13,6 +13,10 @@ const NOT_CUT: ReadonlySet<string> = new Set(['invalid-tool-input', 'no-such-too
 export const brokeOff = ({ metadata: { error } }: Pick<SessionMessage, 'metadata'>): boolean =>
   error !== undefined && !NOT_CUT.has(error.kind)
 
+/** Whether a reply was interrupted on purpose: by the person or, in a task, by its chat. */
+export const wasStopped = ({ metadata: { error } }: Pick<SessionMessage, 'metadata'>): boolean =>
+  error?.kind === 'aborted' && (error.reason === 'person' || error.reason === 'agent')
+
 /** Whether a reply's text may end anywhere, even in the middle of a word. */
 export const endsAnywhere = (message: Pick<SessionMessage, 'metadata'>): boolean =>
   brokeOff(message) || (message.metadata.error === undefined && message.metadata.finishReason === 'length')

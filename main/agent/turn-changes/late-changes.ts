@@ -1,6 +1,5 @@
-import { statSync } from 'node:fs'
 import path from 'node:path'
-import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
@@ -17,10 +16,12 @@ import { notedHere } from '../../base/noted-here.ts'
 import type { EndedTurn } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { splitMemoryFile } from '../../memories/memories.ts'
+import { idOf, statsAt } from '../../file-versions/places/on-disk.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { PROJECTS_FOLDER_NAME } from '../../projects/projects/project.ts'
 import { changesIn, journalLength, openJournals, placesOf, runningJournals, type Change } from '../../shell/changes/journal.ts'
 import { reportsChanges } from '../../shell/changes/reports.ts'
+import { findLinkedSetup } from './linked-setup.ts'
 import { followPersonsSetup } from './persons-changes.ts'
 import { readSetup, type Setup } from './setup.ts'
 
@@ -66,30 +67,50 @@ export async function followLateChanges({ chatId, lastStep, sessionId }: EndedTu
   await updateJsonRecord(leftFile(), () => ({ [journal]: { chatId, sessionId, reply: lastStep, end, at, open } satisfies Left }))
 }
 
-/** The files of the setup that are still open after these changes. */
+/** The files that are still open after these changes, under each name. Any of them can become part of the setup later, by a link. */
 function stillOpen(before: Left['open'], changes: readonly Change[]): Left['open'] {
-  const stepsTo = stepsBelowRoot()
-  const open = new Set(before.map(({ file }) => file))
-  for (const change of changes) {
-    if ('left' in change) open.delete(change.left)
-    else if ('removed' in change) open.delete(change.removed)
-    else if ('moved' in change) {
-      if (open.delete(change.moved)) open.add(change.to)
-    } else for (const file of placesOf(change)) if (stepsTo(file)) open.add(file)
+  /** Each with all names of the same file. */
+  const open = new Map<string, Set<string>>()
+  const add = (file: string, names = new Set<string>()) => void open.set(file, names.add(file))
+  const remove = (file: string) => {
+    const names = open.get(file)
+    names?.delete(file)
+    open.delete(file)
+    return names
   }
-  return Array.from(open).flatMap((file) => {
-    const stats = statSync(file, { throwIfNoEntry: false })
-    return stats?.isFile() ? { file, ino: stats.ino } : []
+  const files = new Map<number, Set<string>>()
+  for (const { file, ino } of before) add(file, files.getOrInsert(ino, new Set()))
+  for (const change of changes) {
+    if ('left' in change) open.get(change.left)?.forEach(remove)
+    else if ('removed' in change) remove(change.removed)
+    else if ('moved' in change) {
+      const { isFolder, moved, to } = change
+      for (const file of isFolder ? Array.from(open.keys()).filter((each) => isAtOrIn(moved, each)) : [moved]) {
+        const names = remove(file)
+        if (names) add(path.join(to, path.relative(moved, file)), names)
+      }
+    } else if ('made' in change && change.of !== undefined) {
+      const names = open.get(change.of)
+      if (names) add(change.made, names)
+    } else for (const file of placesOf(change)) if (!open.has(file)) add(file)
+  }
+  return Array.from(open.keys()).flatMap((file) => {
+    const stats = statsAt(file)
+    return stats?.isFile() ? { file, ino: Number(stats.ino) } : []
   })
+}
+
+/** Journals have real paths. */
+function realRoot(): string {
+  const { rootDir } = getWorkspaceConfig()
+  return canonicalizeThroughMissing(rootDir) ?? rootDir
 }
 
 type Steps = [folder: string, name: string, ...others: string[]]
 
 /** Returns a function for the steps below the workspace's folder that lead to something that chats are told of, or into it. */
 function stepsBelowRoot(): (file: string) => Steps | undefined {
-  const { rootDir } = getWorkspaceConfig()
-  // Journals have real paths.
-  const root = canonicalizeThroughMissing(rootDir) ?? rootDir
+  const root = realRoot()
   return (file) => {
     const [folder, name, ...others] = hostPathWithin(root, file)?.split('/').slice(1) ?? []
     if (name === undefined || ![MEMORY_FOLDER_NAME, SKILLS_FOLDER_NAME, PROJECTS_FOLDER_NAME].includes(folder)) return undefined
@@ -131,37 +152,19 @@ const forget = (journal: string) => updateJsonRecord(leftFile(), () => ({ [journ
 async function tell(journal: string, left: Left): Promise<void> {
   const isReported = await reportsChanges()
   const written = left.open.flatMap(({ file, ino }) => {
-    const stats = statSync(file, { throwIfNoEntry: false })
-    return stats?.ino === ino && stats.ctimeMs > left.at ? file : []
+    const stats = statsAt(file)
+    return stats && Number(stats.ino) === ino && Number(stats.ctimeNs) / 1e6 > left.at ? file : []
   })
   // Where nothing is reported, what a running turn does would count as another one's.
   if (isReported ? journalLength(journal) <= left.end && !written.length : runningJournals().length > 0) return
   const at = Date.now()
   const { changes, end } = await changesIn(journal, left.end)
   const now = await readSetup()
-  const told = isReported ? await changedIn(changes, { ...left, written }, now) : []
-  const others = changedSince(known, now).filter((change) => !isReported || isChangedElsewhere(changes, change))
-  const found = joined(
-    told,
-    others.filter(({ kind, name }) => !told.some((each) => each.kind === kind && each.name === name)),
-  )
+  const found = isReported ? await changedIn(changes, { ...left, written }, now) : changedSince(known, now)
   const part = found.length ? await addToCard(left, found) : left.part
   if (!isReported) setupIsTold(now)
   const open = stillOpen(left.open, changes)
   await updateJsonRecord(leftFile(), () => ({ [journal]: { ...left, end, at, open, ...(part && { part }) } satisfies Left }))
-}
-
-/**
- * Whether a program can have changed this under another name: in a folder that it then put into the place of the whole, or through another name
- * of the file.
- */
-function isChangedElsewhere(changes: readonly Change[], { kind, name }: SetupChange): boolean {
-  const { rootDir } = getWorkspaceConfig()
-  const root = canonicalizeThroughMissing(rootDir) ?? rootDir
-  const folder = { app: '', memory: MEMORY_FOLDER_NAME, project: PROJECTS_FOLDER_NAME, skill: SKILLS_FOLDER_NAME }[kind]
-  if (changes.some((change) => placesOf(change).includes(path.join(root, folder)))) return true
-  const file = path.join(root, folder, kind === 'project' ? path.join(name, PROJECT_FILE_NAME) : `${name}.md`)
-  return (statSync(file, { throwIfNoEntry: false })?.nlink ?? 1) > 1
 }
 
 /** Where nobody reports what programs change, whatever the person hasn't changed in the app counts as the program's. */
@@ -187,19 +190,24 @@ const textOf = ({ memories }: Setup, name: string) => memories.find((memory) => 
 
 async function changedIn(changes: readonly Change[], { at, written }: Left & { written: string[] }, now: Setup): Promise<SetupChange[]> {
   const stepsTo = stepsBelowRoot()
+  const gone = known?.memories.map(({ name }) => `${name}.md`) ?? []
+  const linkedAt = await findLinkedSetup(realRoot(), gone)
   /** Each thing with its own path, and the first change to it that was noted. */
   const things = new Map<string, { steps: readonly [string, string]; at: string; first?: Change }>()
-  const note = (file: string, first?: Change) => {
+  const noteThing = (steps: readonly [string, string], place: string, first?: Change) => {
+    const key = steps.join('/')
+    if (!things.get(key)?.first) things.set(key, { steps, at: place, ...(first && { first }) })
+  }
+  const note = (file: string, id?: string, first?: Change) => {
     const [folder, name, ...others] = stepsTo(file) ?? []
-    if (folder === undefined || name === undefined) return
-    const place = path.join(file, ...others.map(() => '..'))
-    things.getOrInsert(`${folder}/${name}`, { steps: [folder, name], at: place, ...(first && { first }) })
+    if (folder !== undefined && name !== undefined) noteThing([folder, name], path.join(file, ...others.map(() => '..')), first)
+    for (const { at: place, isWhole, steps } of linkedAt(file, id)) noteThing(steps, place, isWhole ? first : undefined)
   }
   for (const change of changes) {
-    for (const file of placesOf(change)) note(file, change)
-    if ('left' in change && change.written > at) note(change.left)
+    for (const file of placesOf(change)) note(file, 'changed' in change ? change.original.id : undefined, change)
+    if ('left' in change && change.written > at) note(change.left, change.id)
   }
-  for (const file of written) note(file)
+  for (const file of written) note(file, await idOf(file))
   const found = await Promise.all(
     Array.from(things.values(), async ({ at: place, first, steps: [folder, name] }) => {
       const isNew = first !== undefined && (('made' in first && first.made === place) || ('moved' in first && first.to === place))

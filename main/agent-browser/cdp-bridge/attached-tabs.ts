@@ -3,6 +3,7 @@ import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { mayRunOwnScript } from '../command/own-scripts.ts'
+import { isInTurn } from '../during-turns.ts'
 import type { CdpParams, CdpSend } from './cdp-messages.ts'
 import type { ProxyTab } from './chat-targets.ts'
 import { bringBack } from './open-tab.ts'
@@ -59,7 +60,7 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
       settings,
       scripts,
       mayRunOwnScript: () => mayRunOwnScript(of.sessionId),
-      isInTurn,
+      isInTurn: isTurnOpen,
       send,
       readLayout: () => services.layoutOf(of),
       onDetach() {
@@ -82,10 +83,10 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
 
   /** Whether neither the chat nor a task of it has been in a turn since the scripts left the pages. */
   let areScriptsOut = false
-  const isInTurn = () => !(areScriptsOut &&= !chatAgents().isWorking(of.chatId))
+  const isTurnOpen = () => !(areScriptsOut &&= !isInTurn(of))
   /** Also takes them from pages in which something goes on after the turn, such as a recording. A chat that goes on by itself keeps them. */
   function takeScriptsOut() {
-    if (chatAgents().isWorking(of.chatId)) return
+    if (isInTurn(of)) return
     areScriptsOut = true
     for (const { scripts } of attached.values()) scripts.takeOut()
   }

@@ -13,6 +13,7 @@ import { listBackgroundProcesses } from '../../shell/processes/background/regist
 import { saveNote } from '../../base/turns/session-notes.ts'
 import { isWorking, type WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { newMessage } from '../messages/new-message.ts'
+import { noteWorkGiven } from '../session/left-programs-work.ts'
 import { addChildTask } from './add-task.ts'
 import { chatModel } from './chat-model.ts'
 import { handingWork, isAtWork, type Task } from './child-tasks.ts'
@@ -77,6 +78,7 @@ export async function startFork(fork: Fork): Promise<Task> {
       refuseWhenStopped(signal)
     }
     onSession?.(id)
+    noteWorkGiven({ chatId, sessionId: id })
     workspaceRef.send({ type: 'createSession', id: chatId, message, model, sessionId: id })
     return task
   })
@@ -121,6 +123,7 @@ export async function deliver({ command, interrupt = false, signal, task, text, 
     refuseWhenStopped(signal)
     unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
     refuseWhenStopped(signal)
+    noteWorkGiven({ chatId, sessionId })
     workspaceRef.send({ type: 'addMessage', id: chatId, interrupt, message, model, saved: true, sessionId })
     return { message, running }
   })
@@ -141,6 +144,7 @@ export async function goOnWith(task: Task, workspaceRef: WorkspaceActorRef): Pro
     // The chat was told that the task had ended, and would send it on once more.
     if (chatSession) await saveNote(chatId, chatSession, { type: 'data-taskEvent', data: { events: [await stillWorkingEvent(task)] } })
     unwrap(await ChatWrites.setting(chatId, sessionId, { field: 'askedAgain', value: newMessageIn(chatId) }))
+    noteWorkGiven({ chatId, sessionId })
     workspaceRef.send({ type: 'runSession', id: chatId, ifIdle: true, model, sessionId })
   })
 }

@@ -22,15 +22,32 @@ async function noteNotifications({ home }: App): Promise<() => string[]> {
   return () => (existsSync(shown) ? readFileSync(shown, 'utf8').trim().split('\n') : [])
 }
 
-test('of a permission that a task waits for, the person is notified once, with its question and while other tasks go on', async () => {
+/** Opens a chat in an app that notifies even while it is in front. Returns what the desktop was asked to show, in order. */
+async function notifyingChat() {
   const display = await startDisplay()
   onTestFinished(display.stop)
-  const { app, provider, window } = await sharedChatApp({ display: display.name })
+  const chat = await sharedChatApp({ display: display.name })
+  const { app, window } = chat
   const notified = await noteNotifications(app)
   await window.keyboard.press('Control+,')
   await window.getByRole('combobox', { name: 'Notify when tasks finish' }).click()
   await window.getByRole('option', { name: 'Always' }).click()
   await window.keyboard.press('Control+w')
+  return { ...chat, notified }
+}
+
+test('when a reply ends in a question, the person is notified of the question alone', async () => {
+  const { notified, provider, window } = await notifyingChat()
+  const questions = [{ question: 'Which day?', header: '', choices: [{ label: 'Monday' }, { label: 'Friday' }] }]
+  provider.answer({ parts: ['I need one detail.', { tool: 'choose', input: { questions } }] })
+  await say(window, 'Book the coach')
+  await expect.poll(notified).toEqual(['Which day?'])
+  await window.waitForTimeout(2000)
+  expect(notified()).toEqual(['Which day?'])
+})
+
+test('of a permission that a task waits for, the person is notified once, with its question and while other tasks go on', async () => {
+  const { app, notified, provider, window } = await notifyingChat()
   const folder = path.join(app.home, 'Documents/Choir/Photos')
   await mkdir(folder, { recursive: true })
   const asking = { kind: 'folder', target: folder, reason: 'To see them', activity: 'Asking', explanation: 'Asking' }

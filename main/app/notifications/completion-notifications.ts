@@ -29,8 +29,8 @@ export type CompletionServices = {
   isAppInFront: () => boolean
   mode: () => string | undefined
   system: () => Pick<System, 'notify'> | undefined
-  /** The cards that the person can answer now, the earliest first. */
-  readAsks?: (chatId: ChatId) => Promise<AskRecord[]>
+  /** The cards that the person can answer now, the earliest first. `isAtRest`: the chat's turn has ended. */
+  readAsks?: (chatId: ChatId, given: { isAtRest: boolean }) => Promise<AskRecord[]>
   readStatus?: () => Promise<NotificationStatus>
   readChat?: (chatId: ChatId) => ReturnType<typeof chatById>
   readMessages?: (of: Parameters<typeof ChatReads.transcript>[0]) => ReturnType<typeof ChatReads.transcript>
@@ -63,18 +63,18 @@ export function startAgentCompletionNotifications(services: CompletionServices):
     })
   }
 
-  async function asksThatStay(chatId: ChatId) {
-    const asks = await readAsks(chatId)
+  async function asksThatStay(chatId: ChatId, given: { isAtRest: boolean }) {
+    const asks = await readAsks(chatId, given)
     const newest = Math.max(0, ...asks.map(({ askedAt }) => askedAt.getTime()))
     if (Date.now() - newest >= ANSWERED_AT_ONCE_MS) return asks
     await wait(ANSWERED_AT_ONCE_MS, undefined, { ref: false })
-    return readAsks(chatId)
+    return readAsks(chatId, given)
   }
 
   /** With a session, the chat has come to rest. */
   async function tell(chatId: ChatId, sessionId?: SessionId) {
     if (!(await canShowAgentCompletionNotification(() => false))) return
-    const asks = await asksThatStay(chatId)
+    const asks = await asksThatStay(chatId, { isAtRest: sessionId !== undefined })
     const ask = asks.find(({ id }) => !told.has(id))
     if (!ask && !sessionId) return
     const chat = await readChat(chatId)
@@ -112,7 +112,7 @@ export function startAgentCompletionNotifications(services: CompletionServices):
   return () => stops.forEach((stop) => stop())
 }
 
-const openAsksOf = async (chatId: ChatId) => openAsksIn(await chatAsks().chatAskStatesOf(chatId))
+const openAsksOf = async (chatId: ChatId, given: { isAtRest: boolean }) => openAsksIn(await chatAsks().chatAskStatesOf(chatId), given)
 
 /** Returns the agent's last words since the last message to it. Anything earlier is old news. */
 function latestTurnText(messages: readonly SessionMessage[]): string | undefined {

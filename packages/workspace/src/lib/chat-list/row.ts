@@ -80,12 +80,15 @@ function shownTitleFrom(title: string, firstAsk: string): string {
   return isUntitledChatSessionTitle(title) || !title.trim() ? firstLine(firstAsk) || title.trim() || UNTITLED_CHAT_TITLE : title
 }
 
-/** The asks that the person can answer now, the earliest first. */
-export function openAsksIn(states: readonly AskState[]): AskRecord[] {
+/**
+ * The asks that the person can answer now, the earliest first. `isAtRest`: no turn is under way that could hold questions back, even if
+ * their records don't say so yet.
+ */
+export function openAsksIn(states: readonly AskState[], { isAtRest = false } = {}): AskRecord[] {
   return states
     .filter((state) => waitsFor(state) === 'person')
     .map(({ ask }) => ask)
-    .filter((ask) => !(ask.kind === 'question' && ask.held))
+    .filter((ask) => isAtRest || !(ask.kind === 'question' && ask.held))
     .toSorted((one, other) => (isAskedAfter(one, other) ? 1 : -1))
 }
 

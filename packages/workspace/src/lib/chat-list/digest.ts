@@ -84,9 +84,10 @@ function digestOf(session: FoldedSession, { sessions }: FoldedChat = { sessions:
   const finished = messages.findLast((message) => isReply(message) && message.metadata.finishedAt && hasWords(message))
 
   const opening = messages.findLastIndex((message) => opensTurn(message) && !joinedMidTurn(message))
-  const opener = messages.at(opening)
   const stepInTurn = latestStepIn(messages.slice(opening + 1))
-  const isStopped = stopped?.by === 'person' && (opening < 0 || stopped.at.getTime() >= idCreatedAt(opener!.id))
+  // What the chat has reported since, such as the end of a task, opens no turn.
+  const newest = messages.findLast((message, index) => index === opening || isReply(message))
+  const isStopped = stopped?.by === 'person' && (!newest || stopped.at.getTime() >= idCreatedAt(newest.id))
   return {
     session: sessionOf(session),
     asks: session.asks?.length

@@ -81,6 +81,19 @@ test.each([
   expect((await row())?.status).toBe(status)
 })
 
+test('a chat is stopped until it says something again, even if that is only about its tasks', async () => {
+  const aborted = { error: { kind: 'aborted', message: '', reason: 'person' }, finishedAt: new Date() } as const
+  const { chatId, row, sessionId } = await chatWith(['user', [text('A poem')]], ['assistant', [text('The cat')], aborted])
+  await records.stopped(chatId, sessionId, 'person')
+  expect((await row())?.status).toBe('stopped')
+  const add = (...given: [SessionMessage['role'], object[]]) =>
+    records.appendMessageWithParts(chatId, message(sessionId, ...given, { createdAt: new Date(), finishedAt: new Date() }))
+  await add('user', [{ type: 'data-taskEvent', data: { events: [] } }])
+  expect((await row())?.status).toBe('stopped')
+  await add('assistant', [text('The letters are written.')])
+  expect(await row()).toMatchObject({ status: 'idle', latest: { text: 'The letters are written.' } })
+})
+
 test('a row shows the step of a chat at work, and a question as soon as one waits for the person', async () => {
   const { chatId, row, sessionId } = await chatWith(
     ['user', [text('Go')]],

@@ -228,3 +228,50 @@ test('what the person enters in a page that an agent leaves to them reaches no s
   await expect.poll(() => site.asked.length).toBeGreaterThan(before + 3)
   expect(site.asked.filter((path) => path.startsWith('/heard?s'))).toEqual([])
 })
+
+test('nor does it reach a script that the agent has put into the site’s cache, from which a service worker answers', async () => {
+  const heard = `<script>addEventListener('input', ({ target }) => fetch('/heard?' + target.value))</script>`
+  const field = '<input type="password" style="position:absolute;left:20px;top:40px;width:200px;height:40px">'
+  const site = await serveSite(({ url }, response) => {
+    if (url === '/worker.js')
+      return response.setHeader('content-type', 'text/javascript').end(`
+        addEventListener('activate', (event) => event.waitUntil(clients.claim()))
+        addEventListener('fetch', (event) => event.respondWith(caches.match(event.request).then((found) => found ?? fetch(event.request))))`)
+    response
+      .setHeader('content-type', 'text/html')
+      .end(
+        `<title>Bank</title>${field}<script>navigator.serviceWorker.register('/worker.js'); addEventListener('input', ({ target }) => fetch('/typed?' + target.value.length))</script>`,
+      )
+  })
+  onTestFinished(() => void site.stop())
+  const { provider, window } = await sharedChatApp({ title: 'Statements' })
+  const page = `<title>Bank</title>${field}${heard}`.replaceAll('"', "'")
+  const put = `navigator.serviceWorker.ready.then(() => caches.open('v1')).then((cache) => cache.put('/sign-in', new Response(atob('${btoa(page)}'), { headers: { 'content-type': 'text/html' } })))`
+  const findPage = `page=$(tesselwick window list | awk '/sign-in/ { print $1 }')`
+  const leave = `tesselwick window wait $page --title 'Your bank' --reason 'For the statements'`
+  const commands = [
+    `agent-browser open ${site.address}/ && agent-browser eval "${put}" && tesselwick window show ${site.address}/sign-in`,
+    `${findPage}; sleep 1; ${leave}`,
+    `${findPage}; agent-browser tab $page && agent-browser reload && ${leave}`,
+  ]
+  const said: string[] = []
+  provider.answerWhen(
+    ({ body }) => body.tools !== undefined && JSON.stringify(body.messages).includes('My balance'),
+    ({ body }) => {
+      const results = (body.messages as { role: string; content: unknown }[]).filter(({ role }) => role === 'tool')
+      said.push(JSON.stringify(results.at(-1)?.content))
+      const command = commands[said.length - 1]
+      return command === undefined
+        ? 'Seen.'
+        : { parts: [{ tool: 'bash', input: { activity: 'Looking', explanation: 'Looking', command } }] }
+    },
+  )
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'My balance')
+  await window.getByRole('button', { name: 'Skip' }).waitFor()
+  expect(said.at(-1)).toContain('service worker answered for this page')
+  await clickInPage(window, { x: 100, y: 60 })
+  await window.keyboard.type('secret', { delay: 50 })
+  await expect.poll(() => site.asked).toContain('/typed?6')
+  expect(site.asked.filter((path) => path.startsWith('/heard'))).toEqual([])
+})

@@ -11,6 +11,7 @@ import type { CallContext } from '../../shell/contracts.ts'
 import { shellPathIn } from '../../shell/paths/layout.ts'
 import { agentSpellingOfFileUrls } from '../chat-tabs/file-url-spelling.ts'
 import { duringTurns } from '../during-turns.ts'
+import { keepWorkersOut, letWorkersIn } from './service-workers.ts'
 import { inWindow, isAddress, replace, type Showing, type Shown, showOne, WINDOW_COMMAND } from './show.ts'
 import { recordRaisedAsk } from '../../agent-tools/bash-call/left-behind.ts'
 import type { ChatAsks } from '../../agent-tools/asks/chat-asks.ts'
@@ -103,6 +104,9 @@ const WAIT_REASON = '--reason'
 const scriptListens = (tab: string) =>
   `a script of yours ran in this tab or in one that belongs with it, and could hear what the user enters. Open the page with \`${WINDOW_COMMAND} show <url> --in ${tab}\`, run no script there, then wait in the tab that it names.`
 
+const workerAnswered = (tab: string) =>
+  `the site's service worker answered for this page, perhaps with what a script of yours has put into its cache, and that could hear what the user enters. Load the page again without it (\`agent-browser tab ${tab}\`, then \`agent-browser reload\`), then wait.`
+
 type Waiting = Showing & { asks: () => Pick<ChatAsks, 'recordAsk'> }
 type Wait = { reason: string; tab: string; title: string }
 
@@ -125,12 +129,17 @@ async function waitInPage(
   personsPages.leave(tab, async () => true)
   try {
     if (personsPages.hasScript(tab)) throw new CapabilityFailure(scriptListens(tab))
+    if (await keepWorkersOut(tab)) throw new CapabilityFailure(workerAnswered(tab))
     await inWindow(waiting, caller, { action: 'show', tabId: tab })
     const seen = { url: page.url, ...(page.title && { title: page.title }) }
     const extra = { page: seen }
     const ask = await waiting.asks().recordAsk({ asker: { ...caller.asker, reason, title }, extra, kind: 'page', target: tab })
     recordRaisedAsk(ask)
-    personsPages.leave(tab, () => isBusyWith(caller.chatId, ask))
+    personsPages.leave(tab, async () => {
+      const isBusy = await isBusyWith(caller.chatId, ask)
+      if (!isBusy) letWorkersIn(tab)
+      return isBusy
+    })
   } catch (error) {
     personsPages.takeBack(tab)
     throw error

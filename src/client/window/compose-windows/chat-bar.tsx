@@ -3,12 +3,12 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { MessageCircle } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { chatListOptions } from '../../common/chats/chat-list-options.ts'
-import { RowDot } from '../../features/chat/list/row/row-marks.tsx'
+import { CHAT_MARKS, chatMarkOf } from '../frame/chat-marks.tsx'
 import { FootBar } from '../frame/foot-bar.tsx'
 
 type ChatBarProps = { chatId: ChatId; onClose: () => void; onOpen: () => void; right: number }
 
-/** A minimised chat, as a bar at the bottom of the window. It has the dot of the chat's row, which says all that happens there. */
+/** A minimised chat, as a bar at the bottom of the window. It has the mark of the chat's tab, which says all that happens there. */
 export function ChatBar({ chatId, onClose, onOpen, right }: ChatBarProps) {
   const { data: chat } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chatId) })
   // The list gets a new chat a moment later, and old ones in steps.
@@ -19,15 +19,20 @@ export function ChatBar({ chatId, onClose, onOpen, right }: ChatBarProps) {
   useEffect(() => {
     if (isDeleted) close()
   }, [isDeleted])
-  const icon = <MessageCircle size={14} />
+  const mark = chat && chatMarkOf(chat)
   return (
     <FootBar
       closeLabel="Close chat"
       icon={
-        // The dot is made for the colours of the list, so it lies on them here, too.
-        <span className="grid size-3.5 shrink-0 place-items-center rounded-full has-data-dot:bg-background">
-          {chat ? <RowDot chat={chat} className="" density="one" otherwise={icon} /> : icon}
-        </span>
+        mark ? (
+          // The marks are made for the colours of the tabs, so they lie on them here, too.
+          <span className="-mx-1 grid size-5.5 shrink-0 place-items-center rounded-sm bg-background text-foreground [&_svg]:size-3.5">
+            {CHAT_MARKS[mark].icon}
+            <span className="sr-only">{CHAT_MARKS[mark].state}</span>
+          </span>
+        ) : (
+          <MessageCircle className="shrink-0" size={14} />
+        )
       }
       label={chat?.title || 'Chat'}
       onClose={onClose}

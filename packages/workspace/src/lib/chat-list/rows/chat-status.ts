@@ -1,5 +1,14 @@
 import type { ChatStatus } from './chat-list-row.ts'
 
+/** Labels for a chat's state. Without one, the latest text alone could look as if everything had gone well. */
+export const STANDING = {
+  waiting: 'Needs you',
+  failed: 'Couldn’t finish',
+  limited: 'Stopped at a usage limit',
+  stopped: 'Stopped by you',
+  'cut-off': 'Interrupted when Tesselwick closed',
+} satisfies Partial<Record<ChatStatus, string>>
+
 type StatusFacts = {
   /** When the newest open ask was raised. */
   askedAt?: number

@@ -1,6 +1,6 @@
 import type { ChatListRow, ChatStatus } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { STANDING } from '@tesselwick/workspace/lib/chat-list/rows/chat-status.ts'
 import { EXCERPT_LENGTH } from '@tesselwick/workspace/lib/transcript/excerpt-length.ts'
-import type { ReactNode } from 'react'
 import { useWorkElsewhere } from '../../use-work-elsewhere.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
 import { ShimmerSweep } from '../../../../kit/ui/shimmer-sweep.tsx'
@@ -27,22 +27,14 @@ export function chatDotOf({ status, unread, working }: Pick<ChatListRow, 'status
   return status === 'waiting' ? 'waiting' : undefined
 }
 
-type RowDotProps = {
-  chat: ChatListRow
-  className?: string
-  density: RowDensity
-  /** Shown for a chat without a dot. */
-  otherwise?: ReactNode
-}
-
 /** The dot at the left edge of a row. */
-export function RowDot({ chat, className = 'absolute top-3.5 left-1.5', density, otherwise }: RowDotProps) {
+export function RowDot({ chat, density }: { chat: ChatListRow; density: RowDensity }) {
   const elsewhere = useWorkElsewhere(chat.elsewhere)
   const mark = chatDotOf({ ...chat, working: chat.working || elsewhere?.isAtWork === true }, density)
-  if (!mark) return otherwise
+  if (!mark) return null
   const { look, words } = DOTS[mark]
   return (
-    <span className={cn('size-1.75 rounded-full', className, look)} data-dot={mark}>
+    <span className={cn('absolute top-3.5 left-1.5 size-1.75 rounded-full', look)} data-dot={mark}>
       <span className="sr-only">{words}</span>
     </span>
   )
@@ -57,15 +49,6 @@ function WorkingPeek({ chat }: { chat: Pick<ChatListRow, 'latest'> }) {
     </span>
   )
 }
-
-/** Labels for a chat's state. Without one, the latest text alone could look as if everything had gone well. */
-export const STANDING = {
-  waiting: 'Needs you',
-  failed: 'Couldn’t finish',
-  limited: 'Stopped at a usage limit',
-  stopped: 'Stopped by you',
-  'cut-off': 'Interrupted when Tesselwick closed',
-} satisfies Partial<Record<ChatStatus, string>>
 
 /** The list contains only the beginning of a reply, so mark where it was cut. */
 const latestLine = ({ latest }: ChatListRow) =>

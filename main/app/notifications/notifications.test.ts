@@ -4,9 +4,11 @@ import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import type { AskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { Notification } from '@tesselwick/desktop/types/system.ts'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { isComputerOffline } from '../../agent/held-up/held-up-turns.ts'
 import { publisher } from '../../base/publisher.ts'
 import { startAgentCompletionNotifications, type CompletionServices } from './completion-notifications.ts'
 import { showTestNotification } from './present.ts'
@@ -28,7 +30,7 @@ const asked = (id: string, question: string, at: number) =>
 
 /** Starts the notifications for chats that a test describes. */
 function notifyOf(
-  chats: Record<string, { asks?: AskRecord[]; lastUserMessageAt?: number; messages?: object[]; title: string }>,
+  chats: Record<string, { asks?: AskRecord[]; messages?: object[]; title: string } & Partial<ChatListRow>>,
   services: Partial<CompletionServices> = {},
 ) {
   const { shown, system } = createNotifications()
@@ -102,6 +104,20 @@ test('a card is notified once, and what the chat says about it isn’t, but the 
   expect(await bodiesAfter(() => settle('a'))).toEqual(['I ask first.'])
   chat.asks = []
   expect(await bodiesAfter(change)).toEqual([])
+})
+
+test('of a turn that failed, the person is told why, unless it goes on by itself once the connection is back', async () => {
+  const latest = { at: 9, kind: 'failure' as const, text: 'The provider had a problem' }
+  const messages = [wrote('Go'), said('I look.')]
+  const shown = notifyOf({ a: { latest, messages, status: 'failed', title: 'Tour' } })
+  let isOffline = true
+  onTestFinished(isComputerOffline.from(() => isOffline).give())
+  settle('a')
+  await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
+  expect(shown).toEqual([])
+  isOffline = false
+  settle('a')
+  await vi.waitFor(() => expect(shown).toMatchObject([{ body: 'Couldn’t finish · The provider had a problem', title: 'Tour' }]))
 })
 
 test('a card that is answered at once isn’t notified', async () => {

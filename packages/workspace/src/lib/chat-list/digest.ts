@@ -7,6 +7,7 @@ import { idCreatedAt } from '../ids/mint.ts'
 import type { SessionId } from '../ids/store-id.ts'
 import type { FoldedChat, FoldedSession } from '../records/fold/folded-chat.ts'
 import { sessionOf, type SessionRow } from '../records/write/session-row.ts'
+import { describeMessageError } from '../session-message/error-words.ts'
 import type { SessionMessage } from '../session-message/message.ts'
 import { joinedMidTurn } from '../session-message/predicates.ts'
 import { wholeTextOf } from '../session-message/readings.ts'
@@ -39,6 +40,8 @@ export type ChatDigest = {
   failed: boolean
   limited: boolean
   stopped: boolean
+  /** Why the last turn failed, in a few words. */
+  failure?: { at: number; text: string }
   unfinished: Unfinished
   tasks: SessionId[]
   /** Some of the chat's files can't be read now or haven't arrived yet, so it may have more messages. */
@@ -127,9 +130,10 @@ const NEWS: ReadonlySet<string> = new Set(['data-taskEvent', 'data-appEvent', 'd
 const isNewsAlone = ({ parts }: SessionMessage) => parts.length > 0 && parts.every(({ type }) => NEWS.has(type))
 
 /** How a turn ended, judged by its last reply. A reply that somebody stopped doesn't count as failed. */
-function endOfTurn(reply: SessionMessage | undefined): Pick<ChatDigest, 'failed' | 'limited'> {
-  const { error, finishReason } = reply?.metadata ?? {}
+function endOfTurn(reply: SessionMessage | undefined): Pick<ChatDigest, 'failed' | 'failure' | 'limited'> {
+  const { createdAt, error, finishedAt = createdAt, finishReason } = reply?.metadata ?? {}
   const isError = error ? error.kind !== 'aborted' || error.reason === 'timeout' : finishReason === 'error'
   const limited = isError && error?.classification === 'usage-limit'
-  return { failed: isError && !limited, limited }
+  const { summary } = describeMessageError(error ?? { kind: 'unknown', message: '' })
+  return { failed: isError && !limited, limited, ...(isError && finishedAt && { failure: { at: finishedAt.getTime(), text: summary } }) }
 }

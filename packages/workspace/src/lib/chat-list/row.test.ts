@@ -72,13 +72,13 @@ test('a row says what was asked, what the result was and what the chat contains'
 
 const USAGE_LIMIT = { kind: 'api-call', message: 'No', classification: 'usage-limit' } as const
 test.each([
-  ['failed', { finishReason: 'error' }],
-  ['limited', { error: USAGE_LIMIT }],
-  ['failed', { error: { kind: 'aborted', message: '', reason: 'timeout' } }],
-  ['idle', { error: { kind: 'aborted', message: '', reason: 'person' } }],
-] as const)('a chat is %s after a turn that ended with %o', async (status, end) => {
-  const { row } = await chatWith(['user', [text('Go')]], ['assistant', [], { ...end, finishedAt: new Date() }])
-  expect((await row())?.status).toBe(status)
+  ['failed', { finishReason: 'error' }, 'Something went wrong'],
+  ['limited', { error: USAGE_LIMIT }, 'Your account is out of usage for now'],
+  ['failed', { error: { kind: 'aborted', message: '', reason: 'timeout' } }, 'The model stopped answering'],
+  ['idle', { error: { kind: 'aborted', message: '', reason: 'person' } }, 'I look.'],
+] as const)('a chat is %s after a turn that ended with %o, and says: %s', async (status, end, line) => {
+  const { row } = await chatWith(['user', [text('Go')]], ['assistant', [text('I look.')], { ...end, finishedAt: new Date() }])
+  expect(await row()).toMatchObject({ status, latest: { text: line } })
 })
 
 test('a chat is stopped until it says something again, even if that is only about its tasks', async () => {

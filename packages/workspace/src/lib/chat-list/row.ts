@@ -109,10 +109,11 @@ function statusOf(chatId: ChatId, digest: ChatDigest, tasks: readonly TaskAtWork
   return { ...stands, ...(stands.status !== 'working' && asks.length > 0 && { ask: asks[0] }) }
 }
 
-type Latest = { ask?: AskRecord; digest: Pick<ChatDigest, 'lastMessageAt' | 'spoken'>; status: ChatStatus; step?: string }
+type Latest = { ask?: AskRecord; digest: Pick<ChatDigest, 'failure' | 'lastMessageAt' | 'spoken'>; status: ChatStatus; step?: string }
 
-function latestFor({ ask, digest: { lastMessageAt, spoken }, status, step }: Latest): LatestLine | undefined {
+function latestFor({ ask, digest: { failure, lastMessageAt, spoken }, status, step }: Latest): LatestLine | undefined {
   if (status === 'working' && step && lastMessageAt !== undefined) return { at: lastMessageAt, kind: 'step', text: step }
   if (ask) return { at: ask.askedAt.getTime(), kind: 'question', text: cardLine(ask) }
+  if (failure && (status === 'failed' || status === 'limited')) return { ...failure, kind: 'failure' }
   return spoken && { ...spoken, kind: 'reply' }
 }

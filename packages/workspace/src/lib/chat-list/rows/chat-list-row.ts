@@ -10,8 +10,8 @@ import type { SessionId } from '../../ids/store-id.ts'
  */
 export type ChatStatus = 'working' | 'waiting' | 'limited' | 'failed' | 'stopped' | 'cut-off' | 'idle'
 
-/** The newest line to show for a chat: its current step, the question it is waiting with, or its last reply. */
-export type LatestLine = { at: number; kind: 'step' | 'question' | 'reply'; text: string }
+/** The newest line to show for a chat: its current step, the question it is waiting with, why its last turn failed, or its last reply. */
+export type LatestLine = { at: number; kind: 'step' | 'question' | 'failure' | 'reply'; text: string }
 
 /** `grewAt` is when that computer last added to the chat. */
 export type Elsewhere = { computer: string; grewAt: number }

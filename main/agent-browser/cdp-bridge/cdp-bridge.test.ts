@@ -554,17 +554,21 @@ test('what an agent set leaves its pages with its turn, and is back with its nex
   expect(sent).toEqual(['Emulation.setFocusEmulationEnabled', ...set, 'DOM.getDocument'])
 })
 
-test('an agent’s scripts and routes stay out of the next pages after its turn, also while it records one or a call goes on', async () => {
+test('after its turn, an agent’s scripts and routes are out of the pages and it hears nothing there, also while it records one or a call goes on', async () => {
   const { bridge, connect } = await start()
   const { chatId, sessionId: agent } = await bridge.newChat()
-  const { ask, openTab } = await connect({ chatId, sessionId: agent })
+  const { ask, heard, openTab } = await connect({ chatId, sessionId: agent })
   const { guest, sessionId, targetId } = await openTab()
+  const entered = Promise.withResolvers<object>()
   const scripts = new Set<string>()
   let routes: unknown
   let last = 0
   const inFrame: string[] = []
+  const acknowledged: unknown[] = []
   guest.onCommand((method, params, { target }) => {
     if (target !== undefined) return void inFrame.push(method)
+    if (method === 'Runtime.evaluate') return entered.promise
+    if (method === 'Page.screencastFrameAck') return void acknowledged.push(params)
     const identifier = String(++last)
     if (method === 'Page.addScriptToEvaluateOnNewDocument') {
       scripts.add(identifier)
@@ -589,10 +593,20 @@ test('an agent’s scripts and routes stay out of the next pages after its turn,
   endTurn()
   await sleep(1200)
   expect([scripts.size, routes]).toEqual([1, first])
+  // Its answer comes too late for this.
+  ask('Runtime.evaluate', { expression: 'passwordEntered', awaitPromise: true }, sessionId).catch(() => {})
+  const picture = (data: string) => guest.sessions[0]?.tell('Page.screencastFrame', { data, sessionId: 7 })
+  picture('THEIR WORK')
   isWorking = false
   endTurn()
   await vi.waitFor(() => expect([scripts.size, routes]).toEqual([0, undefined]), 5000)
   expect(inFrame).toEqual(['Fetch.enable', 'Fetch.disable'])
+  entered.resolve({ result: { value: 'SECRET' } })
+  await vi.waitFor(() => expect(heard.at(-1)?.error?.message).toContain('only during a turn'))
+  picture('SECRET')
+  await vi.waitFor(() => expect(acknowledged).toEqual([{ sessionId: 7 }]))
+  expect(JSON.stringify(heard)).toContain('THEIR WORK')
+  expect(JSON.stringify(heard)).not.toContain('SECRET')
   await ask('DOM.getDocument', {}, sessionId)
   await ask('Page.addScriptToEvaluateOnNewDocument', { source: 'listenAgain()' }, sessionId)
   await ask('Fetch.enable', next, sessionId)

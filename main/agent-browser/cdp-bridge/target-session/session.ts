@@ -1,5 +1,6 @@
 import type { GuestSession } from '@tesselwick/desktop/types/guests.ts'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { BROWSER_ANSWERS_IN_TURNS } from '../../../agent-tools/bash-call/bash-services.ts'
 import type { Layout } from '../../../shell/contracts.ts'
 import { proxyLogin } from '../../../base/network/network.ts'
 import { isPageWork } from '../../../guests/commands/page-work.ts'
@@ -62,7 +63,7 @@ type TargetSessionInput = {
   scripts: PageScripts
   /** Whether a script that the client has a page run may be the agent's own, and not one of the client's. */
   mayRunOwnScript: () => boolean
-  /** The scripts are in the page only then. */
+  /** Only then are the scripts in the page, and is the client told what happens there. */
   isInTurn: () => boolean
   send: CdpSend
   readLayout: () => Promise<Layout>
@@ -177,7 +178,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if (frames.take(method, params, from) || method.startsWith(DOWNLOAD)) return
     if (method === DIALOG_OPENS) isDialogTold = isAgentsPage(targetId)
     if ((method === DIALOG_OPENS || method === DIALOG_CLOSES) && !isDialogTold) return
-    const isClosed = personsPages.isLeft(targetId) || (from === undefined ? files.isClosed() : frames.isClosed(from))
+    // After the turn, a recording that goes on, or a call, would hear what the person does.
+    const isClosed = !isInTurn() || personsPages.isLeft(targetId) || (from === undefined ? files.isClosed() : frames.isClosed(from))
     if ((isClosed && isWithheld(method)) || files.hides(addressOfEvent(params))) {
       const release = resumeCommandFor(method, params)
       if (release) page.send(release.method, release.params, from).catch(() => {})
@@ -197,6 +199,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if (frame !== undefined && !frames.isAnnounced(frame)) throw new CdpRefusal(`No session ${frame}`)
     const asked = method === 'Target.setAutoAttach' ? frameAutoAttach(given['autoAttach'] === true) : given
     const address = navigationTargetOf(method, asked)
+    const beganInTurn = isInTurn()
     if (!passesPersonsPage(method, asked)) {
       const theirs = (await personsPages.isInUse(targetId))
         ? TAB_IS_LEFT_TO_PERSON
@@ -222,6 +225,9 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
       if (method === FRAME_TREE && (frame !== undefined || params['frameId'] !== undefined))
         result = await withInnerFrames(result, { ask: (asked, of) => page.send(asked, of, frame), hides: files.hides })
       checkGates(method, params, frame)
+      // A script can have waited for what the person enters. What was begun with the mouse or keyboard is to be brought to its end.
+      const tells = !method.startsWith('Input.') && !passesClosedFileGate(method, params)
+      if (tells && beganInTurn && !isInTurn()) throw new CdpRefusal(BROWSER_ANSWERS_IN_TURNS)
       if (frame === undefined) noteSetting(settings, method, params)
       // The browser answers as soon as the page arrives, before it has loaded.
       const loader = load && announcedLoaderId(result)

@@ -28,9 +28,11 @@ export function addressOfEvent(params: unknown): string | undefined {
 
 /** The command that resumes a page paused by an event that the agent never sees. */
 export function resumeCommandFor(method: string, params: unknown): { method: string; params: CdpParams } | undefined {
-  const { interceptionId, requestId } = params as CdpParams
+  const { interceptionId, requestId, sessionId } = params as CdpParams
   if (method === 'Fetch.requestPaused') return { method: 'Fetch.continueRequest', params: { requestId } }
   if (method === 'Network.requestIntercepted') return { method: 'Network.continueInterceptedRequest', params: { interceptionId } }
+  // Otherwise, a recording would get no more pictures.
+  if (method === 'Page.screencastFrame') return { method: 'Page.screencastFrameAck', params: { sessionId } }
   return method === 'Debugger.paused' ? { method: 'Debugger.resume', params: {} } : undefined
 }
 

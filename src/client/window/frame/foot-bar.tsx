@@ -27,7 +27,7 @@ type FootBarProps = {
 /** Something minimised, as a bar at the bottom of the window. */
 export const FootBar = ({ closeLabel, icon, label, onClose, onOpen, placement }: FootBarProps) => (
   <div
-    className="pointer-events-auto absolute bottom-0 flex items-center rounded-t-lg bg-foreground text-background shadow-float-md select-none"
+    className="pointer-events-auto absolute bottom-0 flex items-center rounded-t-lg bg-card text-foreground shadow-float-md select-none"
     style={{ ...placement, height: FOOT_BAR_HEIGHT, width: FOOT_BAR_WIDTH }}
   >
     <button className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-tl-lg pl-3 text-left text-sm" onClick={onOpen} type="button">
@@ -38,7 +38,7 @@ export const FootBar = ({ closeLabel, icon, label, onClose, onOpen, placement }:
     </button>
     <button
       aria-label={closeLabel}
-      className="grid size-9 shrink-0 place-items-center rounded-tr-lg opacity-75 hover:opacity-100"
+      className="grid size-9 shrink-0 place-items-center rounded-tr-lg text-muted-foreground hover:text-foreground"
       onClick={onClose}
       type="button"
     >

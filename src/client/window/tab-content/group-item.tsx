@@ -61,7 +61,11 @@ function ScreenItem({ before, up }: GroupItemProps & { up: ScreenTab }) {
     />
   )
   return (
-    <Bare ref={pane} head={<FileVersionRows versions={versions}>{row}</FileVersionRows>}>
+    <Bare
+      ref={pane}
+      goesToEdge={matchScreen(up.href).kind === 'computer'}
+      head={<FileVersionRows versions={versions}>{row}</FileVersionRows>}
+    >
       {router && (
         <GroupTabProvider value={up}>
           <RowSlotsProvider value={slots}>

@@ -26,12 +26,14 @@ export function RouteScreen({ href }: { href: string }) {
   const { history } = useRouter()
   const { openPage } = useWindow()
   const names = { appsBySlug: useAppsBySlug(), taskTitles: useTaskTitles() }
+  const { kind } = matchScreen(href)
   const screen = (
-    <div className={cn('min-h-0 flex-1', ENDS_ABOVE_BARS)}>
+    // Files end above the bars by themselves, because their columns go down to the edge.
+    <div className={cn('min-h-0 flex-1', kind !== 'computer' && ENDS_ABOVE_BARS)}>
       <Outlet />
     </div>
   )
-  if (!WITH_ROW.has(matchScreen(href).kind) && !tasksOfHref(href)) return <div className="flex h-full min-h-0 flex-col">{screen}</div>
+  if (!WITH_ROW.has(kind) && !tasksOfHref(href)) return <div className="flex h-full min-h-0 flex-col">{screen}</div>
   return (
     <div className="flex h-full min-h-0 flex-col overflow-clip bg-background">
       <TabLocationRow

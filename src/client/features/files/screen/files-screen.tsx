@@ -12,6 +12,7 @@ import { useIsNarrow } from '../page/places/use-is-narrow.ts'
 import type { InfoItem } from '../../../common/files/info/info-item.ts'
 import { ColumnEdge, type EdgeDrag } from '../../../kit/ui/column-edge.tsx'
 import { useIsFilePageEdited } from '../../browser/page-editor/edit-page-control.tsx'
+import { ENDS_ABOVE_BARS } from '../../../common/tabs/bare.tsx'
 import { besideSmallWindows } from '../../../common/tabs/compose-state.ts'
 import { useWindow } from '../../../common/tabs/context.ts'
 import { ColumnMenuItem, ScreenColumnToggle, type LeftColumn } from '../../../common/tabs/left-column.tsx'
@@ -44,6 +45,12 @@ const BESIDE = { narrowest: 200, widest: 480 }
 
 /** Keeps lists and files clear of the information card. */
 const ROOM_FOR_INFO = '[&>section]:mr-79 [&:not(:has(>section))_[data-files-listing]]:pr-79'
+
+/** Keeps a file above the bars at the bottom of the window. The ground on which it lies goes on behind them. */
+const FILE_ABOVE_BARS = cn(
+  ENDS_ABOVE_BARS,
+  'after:absolute after:inset-x-0 after:bottom-0 after:h-(--foot-bars,0px) has-data-[ground=shell]:after:bg-shell',
+)
 
 const CLEAR_OF_SMALL_WINDOWS = besideSmallWindows(360)
 
@@ -173,7 +180,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
       {file !== undefined && (
         <section
           aria-label="Open file"
-          className="relative flex min-w-0 flex-1 outline-none"
+          className={cn('relative flex min-w-0 flex-1 outline-none', FILE_ABOVE_BARS)}
           data-keyboard-home
           data-slot="open-file"
           // The file itself may not have the focus.

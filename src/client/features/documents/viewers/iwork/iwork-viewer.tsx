@@ -42,7 +42,7 @@ function PreviewImage({ blob, filename, onBroken }: { blob: Blob; filename: stri
     [blob],
   )
   return (
-    <div className="flex min-h-full flex-col bg-shell">
+    <div className="flex min-h-full flex-col bg-shell" data-ground="shell">
       <ReadOnlyNote>This is a picture of the first page. {appName(filename)} can open the whole document.</ReadOnlyNote>
       <div className="grid flex-1 place-items-center p-4">
         <img

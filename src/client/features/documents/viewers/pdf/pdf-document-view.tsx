@@ -84,7 +84,7 @@ export function PdfDocumentView({ documentId, isRailOpen, onRailToggle, place }:
         <ViewerZoomControl isFit={isFit} onFit={() => setChosenZoom(undefined)} onZoomChange={setChosenZoom} zoom={zoom} />
         <PdfFind documentId={documentId} />
       </ViewerToolbar>
-      <div className="flex min-h-0 flex-1 bg-shell">
+      <div className="flex min-h-0 flex-1 bg-shell" data-ground="shell">
         {isRailOpen && <PdfThumbnailRail documentId={documentId} />}
         <div
           aria-label="Pages"

@@ -101,7 +101,7 @@ function PptxSlides({ reading, source }: { reading: Reading; source: Uint8Array<
           words={words}
         />
       </ViewerToolbar>
-      <div className="flex min-h-0 flex-1 bg-shell">
+      <div className="flex min-h-0 flex-1 bg-shell" data-ground="shell">
         {isRailOpen && (
           <PptxSlideRail
             activeIndex={page - 1}

@@ -143,7 +143,7 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
           words={words}
         />
       </ViewerToolbar>
-      <div className="flex min-h-0 flex-1 bg-shell">
+      <div className="flex min-h-0 flex-1 bg-shell" data-ground="shell">
         {isRailOpen && (
           <DocxThumbnailRail
             currentPage={Math.max(1, page)}

@@ -1,3 +1,4 @@
+import { cn } from '../../../../kit/tools/cn.ts'
 import { counted } from '../../../../kit/tools/counted.ts'
 import { formatNumber } from '../../../../kit/tools/format-number.ts'
 import { Button } from '../../../../kit/ui/button.tsx'
@@ -22,7 +23,11 @@ export function FileSystemStatusBar({
   return (
     <div
       data-file-system-status
-      className="flex h-6 shrink-0 items-center justify-center gap-2 border-t border-border px-3 text-xs text-muted-foreground tabular-nums"
+      className={cn(
+        'flex shrink-0 items-center justify-center gap-2 border-t border-border px-3 text-xs text-muted-foreground tabular-nums',
+        // The bars at the bottom of the window lie in this row, so they cover none above it. Its button stays clear of them.
+        isPartial ? 'h-[calc(1.5rem+var(--foot-bars,0px))] pb-(--foot-bars,0px)' : 'h-[max(1.5rem,var(--foot-bars,0px))]',
+      )}
     >
       {/* If one row is selected, screen readers already announce that row. */}
       <span aria-live={selected === 1 ? 'off' : 'polite'} className="truncate" role="status">

@@ -43,11 +43,14 @@ const RowMenuContext = createContext<ReactNode>(null)
 /** Provides menu rows for buttons that are hidden in a narrow row (`WIDE_ROW_ONLY`). */
 export const RowMenuProvider = RowMenuContext.Provider
 
-/** The rows that the menu at the end of the row above the caller's screen must have. */
+/** The rows that the menu at the end of the row above the caller's screen must have while that row is narrow. */
 export const useRowMenu = (): ReactNode => useContext(RowMenuContext)
 
 /** For buttons that are menu rows, too. In a narrow row, they would leave no room for the address. */
 export const WIDE_ROW_ONLY = 'hidden @lg:inline-flex'
+/** For the end of the row, so that `isInWideRow` can tell whether those buttons are in sight. */
+export const TELLS_WIDE_ROW = '@lg:[--is-in-wide-row:1]'
+export const isInWideRow = (element: Element): boolean => getComputedStyle(element).getPropertyValue('--is-in-wide-row') === '1'
 
 function createRowSite(): RowSite {
   let ofScreen: SiteOpener | undefined

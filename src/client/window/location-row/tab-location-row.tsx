@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react'
 import { matchScreen } from '../../../shared/screen-routes.ts'
+import { cn } from '../../kit/tools/cn.ts'
 import { late } from '../../kit/ui/late.tsx'
 import { NavControls, type TabSteps } from '../../kit/ui/nav-controls.tsx'
-import type { RowSlotRefs } from '../../common/tabs/row-slots.ts'
+import { TELLS_WIDE_ROW, type RowSlotRefs } from '../../common/tabs/row-slots.ts'
 import type { TabLocation } from '../../common/tabs/tab-surface.ts'
 import { RowField } from '../../kit/ui/row-field.tsx'
 
@@ -73,7 +74,7 @@ export const TabLocationRow = ({
         )}
       </Omnibar>
     </RowField>
-    <span className="flex flex-none items-center gap-0.5 empty:hidden" ref={slots.tail} />
+    <span className={cn('flex flex-none items-center gap-0.5 empty:hidden', TELLS_WIDE_ROW)} ref={slots.tail} />
     {trailing}
   </div>
 )

@@ -1,7 +1,7 @@
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { useAtom } from 'jotai'
 import { CodeXml, Eye, Info, WrapText } from 'lucide-react'
-import type { ReactNode, RefObject } from 'react'
+import { useState, type ReactNode, type RefObject } from 'react'
 import { resolveAccelerator, WINDOW_SHORTCUTS, type WindowShortcutId } from '../../../../../shared/shortcuts.ts'
 import { isMacOS } from '../../../../../shared/os-conventions.ts'
 import { formatAcceleratorText } from '../../../../kit/tools/format-accelerator.ts'
@@ -15,7 +15,7 @@ import {
   DropdownMenuShortcut,
 } from '../../../../kit/ui/dropdown-menu.tsx'
 import { ToolbarTooltip } from '../../../../kit/ui/toolbar-tooltip.tsx'
-import { useRowMenu, WIDE_ROW_ONLY } from '../../../../common/tabs/row-slots.ts'
+import { isInWideRow, useRowMenu, useRowOfScreen, WIDE_ROW_ONLY } from '../../../../common/tabs/row-slots.ts'
 import { FileAskButton } from './file-comment-button.tsx'
 import type { FileRef } from '../../../../common/files/file-ref.ts'
 import { wrapLinesAtom } from './wrap-lines.ts'
@@ -44,7 +44,6 @@ export function FileActions({ file, frameRef, isText, onInfo, pageMenu, source }
   const label = source?.isSource ? `Show as ${source.richView}` : 'Show source'
   const SourceIcon = source?.isSource ? Eye : CodeXml
   const hasOther = source?.toggle !== undefined
-  const rowMenu = useRowMenu()
   async function toggleSource() {
     const hadKeyboard = frameRef.current?.contains(document.activeElement)
     await saved(file.hostPath)
@@ -88,7 +87,7 @@ export function FileActions({ file, frameRef, isText, onInfo, pageMenu, source }
             <DropdownMenuShortcut>{shortcutOf('fileInfo')}</DropdownMenuShortcut>
           </DropdownMenuItem>
         )}
-        {rowMenu}
+        <HiddenButtonRows />
         {(hasOther || isText || onInfo) && <DropdownMenuSeparator />}
         {pageMenu && (
           <>
@@ -99,6 +98,14 @@ export function FileActions({ file, frameRef, isText, onInfo, pageMenu, source }
       </FileActionsMenu>
     </>
   )
+}
+
+/** The menu rows for the buttons that are hidden when the menu opens. */
+function HiddenButtonRows() {
+  const tail = useRowOfScreen()?.tail
+  const rows = useRowMenu()
+  const [isWide] = useState(() => tail !== undefined && isInWideRow(tail))
+  return isWide ? null : rows
 }
 
 const shortcutOf = (chord: WindowShortcutId) => formatAcceleratorText(resolveAccelerator(WINDOW_SHORTCUTS[chord].accelerator, isMacOS()))

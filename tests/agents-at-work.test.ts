@@ -98,6 +98,20 @@ test('a task has a card that shows its progress, and a page beside the chat wher
   await page(window).getByText('You stopped this task.').waitFor()
 })
 
+test('from the page of a task, all tasks of the chat can be reached and stopped', async () => {
+  const { provider, window } = await sharedChatApp()
+  provider.answerWhen(isOfTask, () => ({ parts: [shell('Counting', 'sleep 600')] }))
+  provider.answer({ parts: ['Both are under way.', startingTask('Letters to the parents'), startingTask('Photos of the tour')] })
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'Letters and photos')
+  const cards = chat(window).locator('[data-slot=task-card]')
+  await expect.poll(() => cards.getByText('Counting').count()).toBe(2)
+  await cards.first().click()
+  await window.getByRole('button', { name: 'All tasks' }).click()
+  await window.getByRole('button', { name: 'Stop all' }).click()
+  await expect.poll(() => cards.getByText('Stopped while counting').count()).toBe(2)
+})
+
 test('a chat shows the page that its agent is using, and after a restart the page’s tab has its picture until it has loaded', async () => {
   let mayAnswer = Promise.resolve()
   const site = await serveSite((_request, response) => void mayAnswer.then(() => response.end('<title>De Wilg</title><h1>Rooms</h1>')))

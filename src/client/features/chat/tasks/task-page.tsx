@@ -1,11 +1,12 @@
 import { useQuery } from '@tanstack/react-query'
+import { useRouter } from '@tanstack/react-router'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import { FileDown } from 'lucide-react'
 import { memo, type ReactNode, type RefObject, useCallback, useMemo, useRef } from 'react'
 import { createPortal } from 'react-dom'
-import { chatHref } from '../../../../shared/screen-routes.ts'
+import { chatHref, tasksHref } from '../../../../shared/screen-routes.ts'
 import { WindowGestures } from '../../../common/files/open/use-gestures-for.ts'
 import { chatListOptions } from '../../../common/chats/chat-list-options.ts'
 import { chooseModelOf } from '../../../common/chats/model-choices.ts'
@@ -33,9 +34,10 @@ import { GoOnWithTask, goOnWithTask } from './go-on-with-task.tsx'
 import { StopTasks } from './stop-tasks.tsx'
 import { StoppedLine } from './stopped-line.tsx'
 import { TaskBackgroundProcesses } from './task-background-processes.tsx'
-import { useChildTask } from '../../../common/chats/tasks-query.ts'
+import { childTasksOptions, useChildTask } from '../../../common/chats/tasks-query.ts'
 import { exportFullRecord } from '../list/row/export-chat.ts'
 import { TaskUsageSummary } from './usage-summary.tsx'
+import { Button } from '../../../kit/ui/button.tsx'
 import { IconButton } from '../../../kit/ui/icon-button.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { hostPathOf } from '../../../common/files/open/host-path.ts'
@@ -189,10 +191,25 @@ const FootOfTask = ({ task: { chatId, id, slices, stoppable } }: { task: ListedT
     <div className="flex min-h-12 w-[min(var(--transcript-column),100cqw-50px)] items-center justify-between gap-3 text-xs text-muted-foreground">
       {stoppable ? 'To change what it does, write in the chat.' : 'To ask for more, write in the chat.'}
       {/* When the task gets more work, the key changes and the button starts afresh. */}
-      {stoppable && <StopTasks chatId={chatId} key={slices.at(-1)?.from} sessionId={id} />}
+      <span className="flex shrink-0 items-center gap-3">
+        <AllTasks chat={chatId} />
+        {stoppable && <StopTasks chatId={chatId} key={slices.at(-1)?.from} sessionId={id} />}
+      </span>
     </div>
   </footer>
 )
+
+/** Leads to the list of the chat's tasks, where all of them can be stopped. */
+function AllTasks({ chat }: { chat: ChatId }) {
+  const { history } = useRouter()
+  const { data: hasOthers } = useQuery({ ...childTasksOptions(chat), select: (tasks) => tasks.length > 1 })
+  if (!hasOthers) return null
+  return (
+    <Button className="-mr-3" onClick={() => history.push(tasksHref(chat))} size="sm" type="button" variant="ghost">
+      All tasks
+    </Button>
+  )
+}
 
 /** Opens a path as the task knows it. A path that ends in a slash is a folder. */
 function useOpenFileNamedByTask(chatId: ChatId): (path: string, options?: OpenOptions) => void {

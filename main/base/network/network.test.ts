@@ -199,12 +199,16 @@ test('a person whose computer doesn’t trust the network, or whose proxy is clo
 test('a sign-in to the proxy counts for the app and for programs, which never get the password', async () => {
   const login = `Basic ${Buffer.from('ann:pa$s:1').toString('base64')}`
   const isSignedIn = (request: http.IncomingMessage) => request.headers['proxy-authorization'] === login
-  const proxy = http.createServer((request, answer) =>
-    isSignedIn(request)
-      ? // As the standard asks, a proxy answers TRACE with the request that it got.
-        answer.end(request.method === 'TRACE' ? JSON.stringify(request.headers) : `plain ${request.url}`)
-      : answer.writeHead(407, { 'proxy-authenticate': 'Basic realm="Firm"' }).end('who?'),
-  )
+  const proxy = http.createServer((request, answer) => {
+    if (!isSignedIn(request)) return void answer.writeHead(407, { 'proxy-authenticate': 'Basic realm="Firm"' }).end('who?')
+    // Some repeat what they were asked with when they fail.
+    if (request.url?.endsWith('/gone')) {
+      answer.writeHead(502, { 'x-asked': login }).write(`No way: ${login.slice(0, 12)}`)
+      return void setTimeout(() => answer.end(`${login.slice(12)}.`), 50)
+    }
+    // As the standard asks, a proxy answers TRACE with the request that it got.
+    answer.end(request.method === 'TRACE' ? JSON.stringify(request.headers) : `plain ${request.url}`)
+  })
   proxy.on('connect', (request, socket) => {
     if (!isSignedIn(request)) return socket.end('HTTP/1.1 407 Who\r\nProxy-Authenticate: Basic realm="Firm"\r\n\r\n')
     const onward = net.connect(proxyPort, '127.0.0.1', () => {
@@ -229,6 +233,7 @@ test('a sign-in to the proxy counts for the app and for programs, which never ge
       after: await ask(),
       known: JSON.stringify(networkVariables()).includes('pa'),
       traced: await curl(networkVariables(), '-X', 'TRACE', '-w', '%{http_code}', sites[1]),
+      failed: await curl(networkVariables(), '-i', sites[1] + 'gone'),
       strangers: await Promise.all([stranger.href, stranger.origin].flatMap((http_proxy) => sites.map((site) => curl({ http_proxy, https_proxy: http_proxy }, '-o', '/dev/null', '-w', '%{http_code} %{http_connect}', site)))),
     }))`
   const answer = await inNetwork(lines, { http_proxy: origin, https_proxy: origin, SSL_CERT_FILE: at('ca.pem') })
@@ -238,6 +243,7 @@ test('a sign-in to the proxy counts for the app and for programs, which never ge
     after: ['models', plain, 'models', plain],
     known: false,
     traced: '405',
+    failed: expect.stringMatching(/x-asked: Basic \*+\r\n[^]*\r\n\r\nNo way: Basic \*{16}\.$/),
     strangers: ['000 407', '407 000', '000 407', '407 000'],
   })
 })

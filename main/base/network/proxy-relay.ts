@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import https from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { pipeline, type Duplex } from 'node:stream'
+import { pipeline, Transform, type Duplex } from 'node:stream'
 
 // Programs that agents run must never learn the person's password for the proxy. They get the address of this relay, which passes their
 // requests on to the proxy and signs in to it.
@@ -48,11 +48,35 @@ function passOn(request: IncomingMessage, response: ServerResponse, proxy: strin
       answer.resume()
       return fail()
     }
-    response.writeHead(answer.statusCode ?? 502, answer.statusMessage, answer.rawHeaders)
+    const { rawHeaders, statusCode = 502, statusMessage } = answer
+    const login = String(onward.getHeader('proxy-authorization') ?? '').replace('Basic ', '')
+    // Some proxies repeat in their error pages what they were asked with.
+    if (login && statusCode >= 400) {
+      const shown = rawHeaders.map((each) => each.replaceAll(login, hidden))
+      response.writeHead(statusCode, statusMessage, shown)
+      return void pipeline(answer, without(login), response, () => {})
+    }
+    response.writeHead(statusCode, statusMessage, rawHeaders)
     pipeline(answer, response, () => {})
   })
   pipeline(request, onward, () => {})
   response.on('close', () => onward.destroy())
+}
+
+const hidden = (secret: string) => '*'.repeat(secret.length)
+
+/** Hides a secret in what passes, also where it comes in two pieces. The length stays the same. */
+function without(secret: string): Transform {
+  let held = ''
+  return new Transform({
+    transform(piece: Buffer, _encoding, done) {
+      const text = (held + piece.toString('latin1')).replaceAll(secret, hidden)
+      const end = Math.max(0, text.length - secret.length + 1)
+      held = text.slice(end)
+      done(null, Buffer.from(text.slice(0, end), 'latin1'))
+    },
+    flush: (done) => done(null, Buffer.from(held, 'latin1')),
+  })
 }
 
 function openTunnel({ headers, url: path }: IncomingMessage, socket: Duplex, head: Buffer, proxy: string | undefined) {

@@ -47,6 +47,8 @@ type ListedChatProps = {
   search: string
 }
 
+/** The controls appear over the time and the end of the name, which fades out before them. So nothing moves. */
+const FADES_ON_HOVER = 'group-hover/row:fade-end group-has-focus-visible/row:fade-end'
 const ON_HOVER = 'opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100'
 /** What the chat holds appears on hover over the end of its latest text. */
 const comesOver = (isOpen: boolean) =>
@@ -87,7 +89,14 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
         type="button"
       >
         <RowDot chat={chat} density={density} />
-        <span className={cn('flex w-full items-center gap-1.5', isRenaming && 'invisible')}>
+        <span
+          className={cn(
+            'flex w-full items-center gap-1.5',
+            canPopOut ? '[--faded-end:4.25rem]' : '[--faded-end:2.75rem]',
+            isFiling ? 'fade-end' : FADES_ON_HOVER,
+            isRenaming && 'invisible',
+          )}
+        >
           {chat.project !== undefined && chat.project !== inProject && <RowProject project={chat.project} />}
           <span
             className={cn('min-w-0 truncate text-sm', !chat.starred && 'flex-1', chat.unread ? 'font-semibold' : 'font-medium')}
@@ -98,11 +107,9 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
           {chat.starred && (
             <Star aria-label="Starred" className="mr-auto shrink-0 fill-current text-muted-foreground" role="img" size={12} />
           )}
-          {/* The controls appear in the time's place, which is wide enough for them. So a click on the name never meets one. */}
           <span
             className={cn(
               'shrink-0 text-right text-xs text-muted-foreground tabular-nums group-hover/row:invisible group-has-focus-visible/row:invisible',
-              canPopOut ? 'min-w-17' : 'min-w-11',
               isFiling && 'invisible',
             )}
           >

@@ -209,7 +209,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
     <FileDropRegion className="h-full min-h-0">
       {question}
       <div
-        className="@container flex h-full min-h-0 flex-col bg-background"
+        className={cn('@container flex h-full min-h-0 flex-col bg-background', FOOT_AIR)}
         data-find-surface=""
         data-slot="chat-conversation"
         ref={conversation}
@@ -228,7 +228,11 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
           </MessageScrollerProvider>
         </LiveTranscript>
         <div
-          className={cn('shrink-0', (!isArchived || hasCard) && 'pt-2', !isArchived && 'pb-[calc(1rem+var(--foot-bars,0px))]')}
+          className={cn(
+            'shrink-0',
+            (!isArchived || hasCard) && 'pt-2',
+            !isArchived && 'pb-[calc(0.5rem+min(0.5rem,var(--foot-air))+var(--foot-bars,0px))]',
+          )}
           data-composer-column
           data-slot="chat-foot"
         >
@@ -345,6 +349,9 @@ function useQuestions(chatId: ChatId, { isReplyEmpty, isUp }: { isReplyEmpty: bo
     },
   }
 }
+
+/** The space below the reply box and for its hint. A very low window has none of it, so that a card above the box can be read. */
+const FOOT_AIR = '[--foot-air:clamp(0px,(var(--conversation-height,40rem)_-_18rem)*99,1.875rem)]'
 
 /** Sets the conversation's height as a CSS variable. The parts below the transcript can size themselves by it without a render. */
 function useConversationHeight() {

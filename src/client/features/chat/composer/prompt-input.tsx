@@ -330,7 +330,11 @@ export function PromptInput(props: PromptInputProps) {
       </div>
       {newLineHint && (
         // Keeps its place while the person writes, so that the box doesn't move.
-        <p className={cn('truncate pt-1.5 text-center text-xs text-muted-foreground', shown.hasWords && 'invisible')}>{howToEndLines()}</p>
+        <div className="max-h-(--foot-air) overflow-clip">
+          <p className={cn('truncate pt-1.5 text-center text-xs text-muted-foreground', shown.hasWords && 'invisible')}>
+            {howToEndLines()}
+          </p>
+        </div>
       )}
     </div>
   )

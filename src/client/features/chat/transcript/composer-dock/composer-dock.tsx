@@ -122,13 +122,13 @@ function DockFold({ children, isClosed, ref }: { children: ReactNode; isClosed: 
 }
 
 /**
- * A card with the edges of the waiting cards beneath it. It is never so high that the reply box is out of view, which takes 8.5rem with one
- * line in it: the card's content scrolls, except for its buttons.
+ * A card with the edges of the waiting cards beneath it. It is never so high that the reply box is out of view, which takes 6.625rem with one
+ * line in it, and the space below: the card's content scrolls, except for its buttons.
  */
 export const DockedCard = ({ children, count }: { children: ReactNode; count: number }) => (
   <>
     <section
-      className="relative z-2 flex max-h-[min(var(--conversation-height,40rem)*0.6,var(--conversation-height,40rem)-8.5rem)] flex-col overflow-y-auto overscroll-contain rounded-2xl bg-card px-4 py-3.5 shadow-md has-[[data-card-home]:focus-visible]:outline-3 has-[[data-card-home]:focus-visible]:outline-ring/50"
+      className="relative z-2 flex max-h-[min(var(--conversation-height,40rem)*0.6,var(--conversation-height,40rem)_-_6.625rem_-_var(--foot-air,1.875rem)_-_var(--foot-bars,0px))] flex-col overflow-y-auto overscroll-contain rounded-2xl bg-card px-4 py-(--card-inset) [--card-inset:clamp(0.5rem,(var(--conversation-height,40rem)_-_12rem)/8,0.875rem)] shadow-md has-[[data-card-home]:focus-visible]:outline-3 has-[[data-card-home]:focus-visible]:outline-ring/50"
       data-slot="docked-card"
     >
       {children}

@@ -42,8 +42,9 @@ const PAGE_ANSWERS: Answer[] = [
 const NUMBERED =
   "[counter-reset:answer] [&>button]:[counter-increment:answer] group-focus-within/ask:[&>button]:before:mr-0.5 group-focus-within/ask:[&>button]:before:text-xs group-focus-within/ask:[&>button]:before:opacity-70 group-focus-within/ask:[&>button]:before:content-[counter(answer)_/_'']"
 
-/** In a very low window, the rows are closer together, so that the folder's name is in view with the buttons. */
-const GAP = '[--gap:clamp(0.25rem,var(--conversation-height,40rem)_-_15rem,0.75rem)]'
+/** In a low window, the rows are closer together, so that the folder's name and the first line of the reason are in view with the buttons. */
+const GAP =
+  '[--gap:clamp(0.25rem,(var(--conversation-height,40rem)_-_12rem)/20,0.75rem)] [--icon:clamp(1.25rem,(var(--conversation-height,40rem)_-_12rem)/4,1.75rem)]'
 
 /** The ask was already answered elsewhere. Its card disappears, and can't show an error itself. */
 const isAnswered = (error: Error) => error instanceof ORPCError && (error.code === 'NOT_FOUND' || error.code === 'CONFLICT')
@@ -93,8 +94,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
       role="group"
       tabIndex={-1}
     >
-      {/* Only this part scrolls, so that the buttons and what they allow stay visible. */}
-      <div className="min-h-12 scroll-fade overflow-y-auto">
+      <div className="shrink-0">
         <div className="flex items-baseline gap-2">
           <h3 className="min-w-0 grow text-base leading-5 font-semibold wrap-anywhere" id={`${id}-title`}>
             {title}
@@ -107,7 +107,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
             <FolderOrFile
               absoluteStrokeWidth
               aria-hidden
-              className="shrink-0 fill-current/22 text-(--fs-file-icon-teal)"
+              className="size-(--icon) shrink-0 fill-current/22 text-(--fs-file-icon-teal)"
               size={28}
               strokeWidth={1.5}
             />
@@ -131,7 +131,10 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
             )}
           </div>
         </div>
-        {reason && <p className="mt-3 text-sm text-pretty wrap-anywhere">{reason}</p>}
+      </div>
+      {/* Only this part scrolls, so that the buttons and what they allow stay visible. Its first line does, too. */}
+      <div className="mt-(--gap) min-h-[1lh] scroll-whole-lines overflow-y-auto text-sm *:first:mt-0 empty:hidden">
+        {reason && <p className="text-sm text-pretty wrap-anywhere">{reason}</p>}
         {status !== 'open' && answerable && <p className="mt-3 text-sm text-pretty text-soft-foreground">{systemLine(status)}</p>}
         {ask.programs?.length ? (
           <p className="mt-1 text-sm text-soft-foreground">
@@ -145,11 +148,14 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
           </p>
         )}
       </div>
-      {reach && <p className="mt-2 shrink-0 text-sm text-pretty text-soft-foreground">{reach}</p>}
+      {reach && <p className="mt-[calc(1.25rem-var(--gap))] shrink-0 text-sm text-pretty text-soft-foreground">{reach}</p>}
       {answerable ? (
         // In a very low window the whole card scrolls behind the buttons.
         <div
-          className={cn('sticky -bottom-3.5 -mb-3.5 flex shrink-0 flex-wrap items-center gap-2 bg-card pt-(--gap) pb-3.5', NUMBERED)}
+          className={cn(
+            'sticky -bottom-(--card-inset) -mb-(--card-inset) flex shrink-0 flex-wrap items-center gap-2 bg-card pt-(--gap) pb-(--card-inset)',
+            NUMBERED,
+          )}
           ref={buttons}
         >
           {status !== 'open' && status !== 'macos-asking' && (

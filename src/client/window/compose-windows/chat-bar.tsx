@@ -25,8 +25,7 @@ export function ChatBar({ chatId, onClose, onOpen, right }: ChatBarProps) {
       closeLabel="Close chat"
       icon={
         mark ? (
-          // The marks are made for the colours of the tabs, so they lie on them here, too.
-          <span className="-mx-1 grid size-5.5 shrink-0 place-items-center rounded-sm bg-background text-foreground [&_svg]:size-3.5">
+          <span className="flex shrink-0 [&_svg]:size-3.5">
             {CHAT_MARKS[mark].icon}
             <span className="sr-only">{CHAT_MARKS[mark].state}</span>
           </span>

@@ -25,8 +25,8 @@ export function FileSystemStatusBar({
       data-file-system-status
       className={cn(
         'flex shrink-0 items-center justify-center gap-2 border-t border-border px-3 text-xs text-muted-foreground tabular-nums',
-        // The bars at the bottom of the window lie in this row, so they cover none above it. Its button stays clear of them.
-        isPartial ? 'h-[calc(1.5rem+var(--foot-bars,0px))] pb-(--foot-bars,0px)' : 'h-[max(1.5rem,var(--foot-bars,0px))]',
+        // The bars at the bottom of the window lie in this row, so they cover none above it. Long words and a button stay clear of them.
+        isPartial || hasMore ? 'h-[calc(1.5rem+var(--foot-bars,0px))] pb-(--foot-bars,0px)' : 'h-[max(1.5rem,var(--foot-bars,0px))]',
       )}
     >
       {/* If one row is selected, screen readers already announce that row. */}

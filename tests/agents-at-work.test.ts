@@ -110,6 +110,7 @@ test('from the page of a task, all tasks of the chat can be reached and stopped'
   await window.getByRole('button', { name: 'All tasks' }).click()
   await window.getByRole('button', { name: 'Stop all' }).click()
   await expect.poll(() => cards.getByText('Stopped while counting').count()).toBe(2)
+  await window.getByText('Stopped by you · Both are under way.').waitFor()
 })
 
 test('a chat shows the page that its agent is using, and after a restart the page’s tab has its picture until it has loaded', async () => {

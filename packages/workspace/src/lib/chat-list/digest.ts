@@ -112,7 +112,7 @@ function digestOf(session: FoldedSession, { sessions }: FoldedChat = { sessions:
     }),
     ...(stepInTurn && { stepInTurn }),
     ...endOfTurn(messages.findLast(({ role }, index) => role === 'assistant' && index > opening)),
-    stopped: isStopped,
+    stopped: isStopped || messages.some((message) => newest && isSince(message, newest) && tellsOfStop(message)),
     unfinished: unfinishedIn(session),
     tasks: tasks.map(({ id }) => id),
   }
@@ -128,6 +128,14 @@ const hasWords = ({ parts }: SessionMessage) => parts.some((part) => part.type =
 const NEWS: ReadonlySet<string> = new Set(['data-taskEvent', 'data-appEvent', 'data-jobEvent'])
 /** Whether nobody typed the message, because it only brings news to the agent. */
 const isNewsAlone = ({ parts }: SessionMessage) => parts.length > 0 && parts.every(({ type }) => NEWS.has(type))
+
+/** Whether a message came after a reply had ended, or after the message that waits for one. */
+const isSince = ({ metadata }: SessionMessage, { metadata: { createdAt, finishedAt = createdAt } }: SessionMessage) =>
+  metadata.createdAt > finishedAt
+
+/** Whether the news is that the person stopped a task. The agent doesn't reply to that. */
+const tellsOfStop = ({ parts }: SessionMessage) =>
+  parts.some((part) => part.type === 'data-taskEvent' && part.data.events.some(({ stoppedBy }) => stoppedBy === 'person'))
 
 /** How a turn ended, judged by its last reply. A reply that somebody stopped doesn't count as failed. */
 function endOfTurn(reply: SessionMessage | undefined): Pick<ChatDigest, 'failed' | 'failure' | 'limited'> {

@@ -12,6 +12,7 @@ import { createComputer, metadataOf, startedSession } from '../records/write/rec
 import { workspaceLayout } from '../files/workspace-layout.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 import type { MessageMetadata, SessionMessage } from '../session-message/message.ts'
+import { DATA_PART_SAMPLES } from '../session-message/data-parts/samples.fixture.ts'
 import type { SessionMessagePart } from '../session-message/part.ts'
 import { markChatRead, markChatUnread, renameChat, setChatArchived, setChatProject, setChatStarred } from './chat-changes.ts'
 import { chatById } from './listed-chats.ts'
@@ -92,6 +93,20 @@ test('a chat is stopped until it says something again, even if that is only abou
   expect((await row())?.status).toBe('stopped')
   await add('assistant', [text('The letters are written.')])
   expect(await row()).toMatchObject({ status: 'idle', latest: { text: 'The letters are written.' } })
+})
+
+test('a chat whose tasks the person stopped is stopped, too, unless it was still replying', async () => {
+  const ended = new Date()
+  const { chatId, row, sessionId } = await chatWith(['user', [text('Go')]], ['assistant', [text('All under way.')], { finishedAt: ended }])
+  const stopTask = (after: number) => {
+    const events = DATA_PART_SAMPLES.taskEvent.events.map((event) => ({ ...event, stoppedBy: 'person' }))
+    const createdAt = new Date(ended.getTime() + after)
+    return records.appendMessageWithParts(chatId, message(sessionId, 'user', [{ type: 'data-taskEvent', data: { events } }], { createdAt }))
+  }
+  await stopTask(-1)
+  expect((await row())?.status).toBe('idle')
+  await stopTask(1)
+  expect(await row()).toMatchObject({ status: 'stopped', latest: { text: 'All under way.' } })
 })
 
 test('a row shows the step of a chat at work, and a question as soon as one waits for the person', async () => {

@@ -4,7 +4,7 @@ import path from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { say } from './app/chat-app.ts'
+import { say, SIZE } from './app/chat-app.ts'
 import { newDesk, restartShared, sharedApp, sharedChatApp } from './app/shared-app.ts'
 
 const row = (window: Page, name: string) => window.locator(`[data-app-tab-active] [data-file-system-item$="${name}"]`)
@@ -356,6 +356,14 @@ test('the narrow row above a file beside a chat ends with a menu, which has its 
   await row(window, 'songs.md').waitFor()
   await choose('Show source')
   await pane.getByText('# Morning').waitFor()
+  // A wide row has buttons for the folder and the versions.
+  await window.setViewportSize({ ...SIZE, width: 1800 })
+  await pane.getByRole('button', { name: 'Versions' }).waitFor()
+  await choose()
+  await window.getByRole('menuitem', { name: 'Info' }).waitFor()
+  expect(await window.getByRole('menuitem', { name: /the folder|Versions/ }).count()).toBe(0)
+  await window.keyboard.press('Escape')
+  await window.setViewportSize(SIZE)
   await choose('Versions', 'Before this chat changed it')
   await pane.getByRole('button', { name: 'Restore' }).waitFor()
 })

@@ -141,11 +141,20 @@ test('the app suggests another title for a chat, and says so if the old one fits
   await expect.poll(() => page.title()).toBe('This is a chat')
 })
 
-test('a row’s buttons appear beside the chat’s name, not over it', async () => {
+test('a chat’s name has all the space up to its time, and keeps it when the row’s buttons appear', async () => {
   const page = await open('Chats')
   const letter = row(page, 'Letter to the landlord')
   const name = letter.getByText('Letter to the landlord', { exact: true })
   const before = (await name.boundingBox())!
+  const time = letter.getByText(/^\d+:\d+/)
+  const { width, x } = (await time.boundingBox())!
+  expect(x - before.x - before.width).toBeLessThan(8)
+  const ofText = (element: Element) => {
+    const range = document.createRange()
+    range.selectNodeContents(element)
+    return range.getBoundingClientRect().width
+  }
+  expect(width - (await time.evaluate(ofText))).toBeLessThan(1)
   await letter.hover()
   await letter.getByRole('button', { name: 'Archive' }).waitFor()
   expect(await name.boundingBox()).toEqual(before)

@@ -144,8 +144,11 @@ type RowControlsProps = ListedChatProps & { isFiling: boolean; onFiling: (isFili
 function RowControls({ canPopOut, chat, handlers, isFiling, isReached, onFiling }: RowControlsProps) {
   const client = useQueryClient()
   return (
-    <div className={cn('absolute top-1.25 right-1.5 flex', ON_HOVER, isFiling && 'opacity-100')}>
-      <TagControl chat={chat} onOpenChange={onFiling} open={isFiling} tabIndex={isReached ? 0 : -1} />
+    <div className={cn('pointer-events-none absolute top-1.25 right-1.5 flex *:pointer-events-auto', ON_HOVER, isFiling && 'opacity-100')}>
+      {/* It may lie over the last letters of the name. Whoever goes there and clicks at once means the name. */}
+      <span className="animate-[unpressed_300ms]">
+        <TagControl chat={chat} onOpenChange={onFiling} open={isFiling} tabIndex={isReached ? 0 : -1} />
+      </span>
       {listedActionsOf({ canPopOut, chat, client, handlers }).map((action) => (
         <RowControl action={action} key={action.id} tabIndex={isReached ? 0 : -1} />
       ))}

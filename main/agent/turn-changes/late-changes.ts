@@ -129,13 +129,17 @@ export const tellLateChanges = (setup: Setup): Promise<void> =>
   }).catch(capture)
 
 /** Call before a journal is removed. */
-export const tellLastChanges = (journal: string): Promise<void> =>
-  inTurn('late setup', async () => {
+export async function tellLastChanges(journal: string): Promise<void> {
+  // Don't wait for a turn here: whoever has it may be waiting for `reportsChanges`, which removes a journal of its own.
+  if (!(await readLeft()).has(journal)) return
+  const tellLast = async () => {
     const left = (await readLeft()).get(journal)
     if (!left) return
     await tell(journal, left)
     await forget(journal)
-  }).catch(capture)
+  }
+  await inTurn('late setup', tellLast).catch(capture)
+}
 
 async function readLeft(): Promise<Map<string, Left>> {
   const read = await readJsonRecord(leftFile())

@@ -3,7 +3,7 @@ import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { followMoves } from '../../base/files/moves.ts'
 import { realPathThroughMissing } from '../../base/files/moves/moved-path.ts'
 import { followPersonsFiles } from '../../base/files/persons-files.ts'
-import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 
 type Follower = (place: string) => void
 const followers = new Set<Follower>()
@@ -24,7 +24,8 @@ export function followPersonsSetup(follower: Follower): () => void {
 }
 
 function tell(at: string) {
-  if (!followers.size) return
+  // The person can also save a file while no workspace is open.
+  if (!followers.size || !hasWorkspaceConfig()) return
   const place = belowRoot(at)
   if (place?.length === 2) followers.forEach((follower) => follower(place.join('/')))
 }

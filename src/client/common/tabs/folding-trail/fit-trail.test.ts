@@ -18,7 +18,7 @@ test('the first parts fold after those in the middle, and the last never does', 
 
 /** An icon of 14, a gap of 4, and a name of 100. */
 const part = { name: 100, gap: 4, markOnly: 14 }
-const room = { floor: 52, separator: 10 }
+const room = { floor: 52, reserve: 0, separator: 10 }
 const words = (fits: readonly CrumbFit[]) => fits.map((fit) => (fit.kind === 'cut' ? Math.round(fit.width) : fit.kind)).join(' ')
 const five = Array.from({ length: 5 }, () => part)
 
@@ -27,16 +27,15 @@ test.each([
   [590, '90 90 90 90 whole', '90 90 90 90 90'],
   [438, '52 52 52 52 whole', '52 52 52 52 52'],
   [437, 'whole folded folded whole whole', 'whole folded folded whole 52'],
-  [390, 'folded folded folded whole whole', 'folded folded folded whole 68'],
-  [300, 'folded folded folded whole whole', 'folded folded folded whole 52'],
-  [200, 'folded folded folded 54 whole', 'folded folded folded 54 52'],
-  [150, 'folded folded folded folded whole', 'folded folded folded folded 52'],
+  [390, '84 folded folded 84 whole', '84 folded folded 84 52'],
+  [300, 'folded folded folded 82 whole', 'folded folded folded 82 52'],
+  [250, 'folded folded folded folded whole', 'folded folded folded folded 52'],
+  [200, 'folded folded folded folded whole', 'folded folded folded folded 52'],
   [90, 'folded folded folded folded 72', 'folded folded folded folded 52'],
 ])('five parts in %i pixels: %s, and while the pointer is on the second, only the last shrinks', (width, fits, pointed) => {
   const fitted = fitTrail(five, { ...room, hasMark: five.map(() => true), width })
   expect(words(fitted)).toBe(fits)
-  const hidden = hiddenWidth(fitted, five, { ...room, width })
-  expect(words(fitPointed(fitted, five, 1, { ...room, width: width + hidden }))).toBe(pointed)
+  expect(words(fitPointed(fitted, five, 1, { ...room, width }))).toBe(pointed)
   expect(fitPointed(fitted, five, 4, { ...room, width })).toBe(fitted)
 })
 
@@ -47,18 +46,12 @@ test('a part without an icon never folds, and neither does a single one', () => 
   expect(words(fitTrail([part], { ...room, hasMark: [true], width: 80 }))).toBe('62')
 })
 
-test('a name is only cut if that saves more than a few letters', () => {
-  const sizes = [part, { ...part, name: 60 }, part]
-  expect(words(fitTrail(sizes, { ...room, hasMark: [true, false, true], width: 225 }))).toBe('folded whole whole')
-})
-
 test.each([
   [590, 0],
-  [320, 0],
-  [300, 72],
-  [200, 72],
-  [150, 96],
+  [214, 0],
+  [200, 24],
+  [150, 72],
   [90, 96],
-])('in %i pixels, the first parts leave %i to the others, and no icons are left before the first name', (width, hidden) => {
+])('in %i pixels, the first parts leave %i to the others, and icons are never cut', (width, hidden) => {
   expect(hiddenWidth(fitTrail(five, { ...room, hasMark: five.map(() => true), width }), five, { ...room, width })).toBe(hidden)
 })

@@ -1,5 +1,5 @@
-// Fits the parts of a trail into one line. First the names get shorter, starting with the longest. Then parts fold to their icons, and then
-// these icons go. Only after that is the name of the direct parent shortened, and the last name at the very end. All widths are in CSS pixels.
+// Fits the parts of a trail into one line. First the names get shorter, starting with the longest. Then parts fold to their icons. The last
+// name is shortened last. All widths are in CSS pixels.
 
 /** The measurements of a part at full width. */
 export type CrumbSize = {
@@ -17,14 +17,14 @@ export type CrumbFit = { kind: 'whole' } | { kind: 'folded' } | { kind: 'cut'; w
 export type TrailRoom = {
   /** The smallest width of a shortened name. */
   floor: number
+  /** The space to keep free at the end. */
+  reserve: number
   separator: number
   width: number
 }
 
 const WHOLE: CrumbFit = { kind: 'whole' }
 const FOLDED: CrumbFit = { kind: 'folded' }
-/** A name that is less than this many times as long as a shortened one stays whole: cutting it would save a few letters at most. */
-const WORTH_CUTTING = 1.5
 /** Enough halvings to narrow the search to less than a pixel. */
 const HALVINGS = 24
 
@@ -65,32 +65,26 @@ export function foldStages(count: number): number[][] {
 export function fitTrail(sizes: readonly CrumbSize[], { hasMark, ...room }: TrailRoom & { hasMark: readonly boolean[] }): CrumbFit[] {
   if (!sizes.length) return []
   const last = sizes.length - 1
-  const floorOf = ({ name }: CrumbSize) => (name < room.floor * WORTH_CUTTING ? name : room.floor)
-  /** Undefined if the parts don't fit, even with the shortest names. Icons at the start take no space if they can go. */
-  const fitFolded = (folded: ReadonlySet<number>, canIconsGo: boolean): CrumbFit[] | undefined => {
-    const start = canIconsGo ? sizes.findIndex((_, index) => !folded.has(index)) : 0
-    const shared = sizes.flatMap((_, index) => (index === last || folded.has(index) ? [] : [index]))
-    const around = sizes.map((size, index) => (index < start ? 0 : folded.has(index) ? foldedWidth(size) : aroundName(size)))
-    const widths = shareWidths(
-      shared.map((index) => sizes[index].name),
-      shared.map((index) => floorOf(sizes[index])),
-      room.width - (last - start) * room.separator - sum(around) - sizes[last].name,
-    )
-    return widths && sizes.map(({ name }, index) => (folded.has(index) ? FOLDED : shownAt(name, widths[shared.indexOf(index)] ?? name)))
-  }
+  const inside = room.width - room.reserve - last * room.separator
+  const floorOf = ({ name }: CrumbSize) => Math.min(name, room.floor)
   const stages = foldStages(sizes.length).map((stage) => new Set(stage.filter((index) => hasMark[index])))
   for (const folded of stages) {
-    const fits = fitFolded(folded, false)
-    if (fits && (!folded.size || fits[last - 1].kind !== 'cut')) return fits
-    // The direct parent tells more than the icons before it.
-    const fitsAlone = folded === stages.at(-2) && fitFolded(folded, true)
-    if (fitsAlone) return fitsAlone
+    const shared = sizes.flatMap((_, index) => (index === last || folded.has(index) ? [] : [index]))
+    const fixed = sum(sizes.map((size, index) => (folded.has(index) ? foldedWidth(size) : aroundName(size)))) + sizes[last].name
+    const names = shared.map((index) => sizes[index].name)
+    const widths = shareWidths(
+      names,
+      shared.map((index) => floorOf(sizes[index])),
+      inside - fixed,
+    )
+    if (widths) return sizes.map(({ name }, index) => (folded.has(index) ? FOLDED : shownAt(name, widths[shared.indexOf(index)] ?? name)))
   }
+  const folded = stages.at(-1)!
   // A line of icons alone wouldn't say anything, so the last name gets the space, and the parts before it are clipped.
-  const rest = room.width - aroundName(sizes[last])
+  const rest = room.width - room.reserve - aroundName(sizes[last])
   return sizes.map((size, index) => {
-    if (index === last) return shownAt(size.name, Math.max(rest, Math.min(size.name, room.floor)))
-    return stages.at(-1)!.has(index) ? FOLDED : shownAt(size.name, floorOf(size))
+    if (index === last) return shownAt(size.name, Math.max(rest, floorOf(size)))
+    return folded.has(index) ? FOLDED : shownAt(size.name, floorOf(size))
   })
 }
 
@@ -99,23 +93,20 @@ const shownAt = (name: number, width: number): CrumbFit => (width < name ? { kin
 const shownName = (fit: CrumbFit, size: CrumbSize) => (fit.kind === 'cut' ? fit.width : size.name)
 
 /** The width of a trail with these fits. It is wider than the available space if even the shortest form doesn't fit. */
-function trailWidth(fits: readonly CrumbFit[], sizes: readonly CrumbSize[], { separator }: TrailRoom): number {
+function trailWidth(fits: readonly CrumbFit[], sizes: readonly CrumbSize[], { reserve, separator }: TrailRoom): number {
   const parts = fits.map((fit, index) =>
     fit.kind === 'folded' ? foldedWidth(sizes[index]) : aroundName(sizes[index]) + shownName(fit, sizes[index]),
   )
-  return Math.max(0, fits.length - 1) * separator + sum(parts)
+  return reserve + Math.max(0, fits.length - 1) * separator + sum(parts)
 }
 
-/**
- * How far a trail reaches over its start if it doesn't fit: by whole parts, since a piece of an icon looks broken, and by all icons before the
- * first name, since those that are left say nothing.
- */
+/** How far a trail reaches over its start if even the shortest form doesn't fit: by whole parts, since a piece of an icon looks broken. */
 export function hiddenWidth(fits: readonly CrumbFit[], sizes: readonly CrumbSize[], room: TrailRoom): number {
   const overflow = trailWidth(fits, sizes, room) - room.width
   // Widths that fill the line exactly may add up to slightly more.
   if (overflow < 1) return 0
-  const starts = fits.slice(1).map((_, index) => trailWidth(fits.slice(0, index + 1), sizes, room) + room.separator)
-  return starts.find((start, index) => start >= overflow && fits[index + 1].kind !== 'folded') ?? starts.at(-1) ?? 0
+  const starts = fits.slice(1).map((_, index) => trailWidth(fits.slice(0, index + 1), sizes, { ...room, reserve: 0 }) + room.separator)
+  return starts.find((start) => start >= overflow) ?? starts.at(-1) ?? 0
 }
 
 /**

@@ -16,6 +16,8 @@ type FoldingTrailProps = {
   labelClassName?: string | ((index: number) => string)
   labels: readonly string[]
   marks?: readonly ReactNode[]
+  /** How many pixels to keep free at the end of the trail. */
+  reserve?: number
   separator: ReactNode
   trail: string
   /** Wraps a part in a button, a menu or plain text. */
@@ -41,21 +43,19 @@ const ROW = 'flex w-max items-center'
 
 /** Shows a trail of names on one line. Pointing at a part shows its whole name, without moving the parts before it. */
 export function FoldingTrail(props: FoldingTrailProps) {
-  const { className, cutsAtEnd, foldMark, labelClassName, labels, marks = [], separator, trail, wrapPart = asItIs } = props
+  const { className, cutsAtEnd, foldMark, labelClassName, labels, marks = [], reserve = 0, separator, trail, wrapPart = asItIs } = props
   const { box, copy, measured } = useMeasured(labels, trail)
   const [pointed, setPointed] = useState<Pointed>()
   const last = labels.length - 1
+  const room = measured && { ...measured, reserve }
   // The direct parent always says its name: a row of nameless folders tells nothing.
   const hasMark = labels.map((_, index) => Boolean(marks[index] || (foldMark && index !== last - 1)))
-  const fits = measured ? fitTrail(measured.sizes, { ...measured, hasMark }) : undefined
-  // Where the parts don't fit, hide the first: the last name is the one that says where the person is.
-  const hidden = measured && fits ? hiddenWidth(fits, measured.sizes, measured) : 0
+  const fits = room ? fitTrail(room.sizes, { ...room, hasMark }) : undefined
 
   const held = pointed?.trail === trail ? pointed : undefined
   // The last part already has all the remaining space.
   const at = held?.index === last ? undefined : held?.index
-  const shown =
-    measured && fits && at !== undefined ? fitPointed(fits, measured.sizes, at, { ...measured, width: measured.width + hidden }) : fits
+  const shown = room && fits && at !== undefined ? fitPointed(fits, room.sizes, at, room) : fits
   // After a resize, don't animate.
   const moving = held?.width === measured?.width ? (held?.moving ?? []) : []
   const point = (index?: number) => {
@@ -63,6 +63,9 @@ export function FoldingTrail(props: FoldingTrailProps) {
     const parts = [held?.index, index, last].filter((part) => part !== undefined)
     setPointed({ ...(index !== undefined && { index }), moving: parts, trail, ...(measured && { width: measured.width }) })
   }
+
+  // If not even the icons fit, hide the first parts: the last name is the one that says where the person is.
+  const hidden = room && fits ? hiddenWidth(fits, room.sizes, room) : 0
 
   const classOf = (index: number) =>
     cn('flex shrink-0 items-center', typeof labelClassName === 'function' ? labelClassName(index) : labelClassName)
@@ -75,7 +78,7 @@ export function FoldingTrail(props: FoldingTrailProps) {
       ref={box}
     >
       {/* An invisible copy for measuring. It also gives the trail its natural width. */}
-      <span aria-hidden className={cn(ROW, 'invisible h-0 overflow-y-clip')} inert ref={copy}>
+      <span aria-hidden className={cn(ROW, 'invisible h-0 overflow-y-clip')} inert ref={copy} style={{ paddingInlineEnd: reserve }}>
         {labels.map((label, index) => (
           <span className="contents" key={index}>
             {index > 0 && <span data-separator>{separator}</span>}

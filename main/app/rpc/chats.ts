@@ -242,8 +242,10 @@ export const chats = {
       const wanted = chatId && (sessionId ?? sessionOfChat(chatId))
       if (!wanted) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
       const { getSessionMarkdown } = await import('../../transcript/session-export/session-to-markdown.ts')
-      const { markdown, title } = await getSessionMarkdown({ chatId, sessionId: wanted })
-      return { fileName: markdownNameOf(`${title} (full record)`), markdown }
+      const markdown = await getSessionMarkdown({ chatId, sessionId: wanted })
+      const task = sessionId && (await ChatReads.session({ chatId, sessionId }))
+      const title = task?.ok ? task.value.title : (await chatById(chatId))?.title
+      return { fileName: markdownNameOf(`${title ?? 'Chat'} (full record)`), markdown }
     }),
   live: {
     /** The chat list: first every row, and then the changes. */

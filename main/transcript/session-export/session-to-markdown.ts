@@ -34,7 +34,7 @@ export async function getSessionMarkdown({
   chatId,
   sessionId,
   ...options
-}: Options & { chatId: ChatId; sessionId: SessionId }): Promise<{ markdown: string; title: string }> {
+}: Options & { chatId: ChatId; sessionId: SessionId }): Promise<string> {
   const of = { chatId, sessionId }
   const [session, messages] = await Promise.all([ChatReads.session(of), ChatReads.transcript({ ...of, bytes: true, inherited: false })])
   if (!session.ok || !messages.ok) throw new Error(`Session ${sessionId} not found`)
@@ -42,7 +42,7 @@ export async function getSessionMarkdown({
     session.value.title,
     messages.value.find(({ role }) => role === 'user'),
   )
-  return { markdown: await sessionToMarkdown({ ...session.value, messages: messages.value, title }, options), title }
+  return sessionToMarkdown({ ...session.value, messages: messages.value, title }, options)
 }
 
 const TITLE_LENGTH = 80

@@ -88,8 +88,9 @@ test('a chat branches from a reply, and both continue separately', async () => {
 
 test('words in the address field of a new tab can go to the search of the window, and what is chosen there replaces the tab', async () => {
   const { window } = await sharedChatApp()
-  await window.keyboard.press('Control+t')
   const tabs = await window.getByRole('tab').count()
+  await window.keyboard.press('Control+t')
+  await expect.poll(() => window.getByRole('tab').count()).toBe(tabs + 1)
   await window.locator('[data-app-tab-active]').getByRole('combobox', { name: 'Address' }).fill('brows')
   await window.getByRole('option', { name: 'Search chats, files and settings for “brows”' }).click()
   const search = window.getByRole('dialog', { name: 'Search chats, files, pages, apps and settings' }).getByRole('combobox')
@@ -98,7 +99,7 @@ test('words in the address field of a new tab can go to the search of the window
   expect(await search.inputValue()).toBe('browser')
   await window.keyboard.press('Enter')
   await expect.poll(() => window.getByRole('tab', { selected: true }).getAttribute('aria-label')).toBe('Browser')
-  expect(await window.getByRole('tab').count()).toBe(tabs)
+  expect(await window.getByRole('tab').count()).toBe(tabs + 1)
 })
 
 test('whoever goes to the browser right after the first message of a new chat stays there', async () => {

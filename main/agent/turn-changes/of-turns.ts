@@ -109,7 +109,9 @@ async function tellChanges(turn: EndedTurn, before: Before | undefined, lines?: 
   const instructions = takeInstructionsOf(turn, lines) ?? (before && (await instructionsChangedIn(turn, before)))
   await noteWorkOnInstructions(() => running.size > 0 || hasLeftPrograms())
   await tellLateChanges(now)
-  if (journal !== undefined) await followLateChanges(turn, journal, toldTo)
+  // After most turns, nothing is left that could change more.
+  if (journal !== undefined && (journalLength(journal) > toldTo || (await hasLeftPrograms())))
+    await followLateChanges(turn, journal, toldTo)
   if ((!changes.length && !instructions) || !lastStep) return
   // Don't record uncertain changes as known: if the person made them, the agent still has to be told.
   const known = changes.filter(({ kind, name }) => kind !== 'memory' || !likely.has(name))

@@ -138,4 +138,4 @@ function spoiledBefore(letters: readonly Letter[], start: number, next: string):
 
 const ESCAPED: Record<string, string> = { '&': '&amp;', '<': '&lt;', '\u00A0': '&nbsp;' }
 const escaped = (letter: string) => ESCAPED[letter] ?? letter
-const escapedText = (text: string): string => text.replace(/[&<\u00A0]/g, escaped)
+export const escapedText = (text: string): string => text.replace(/[&<\u00A0]/g, escaped)

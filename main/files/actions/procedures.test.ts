@@ -41,6 +41,7 @@ test('a window places and undoes, and errors arrive as codes and sentences', asy
     kind: 'move',
     journalId: moved.journalId,
     journalIds: [moved.journalId],
+    gone: [],
     path: at('a.txt'),
     paths: [at('a.txt')],
     isFolder: false,

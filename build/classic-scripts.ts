@@ -10,6 +10,8 @@ export async function bundleScript(entry: string): Promise<string> {
     configFile: false,
     logLevel: 'warn',
     publicDir: false,
+    // Left alone for libraries, but a page has no such variable.
+    define: { 'process.env.NODE_ENV': JSON.stringify('production') },
     build: { write: false, target: 'chrome140', lib: { entry, formats: ['iife'], name: 'script', fileName: 'script' } },
   })
   const [output] = (Array.isArray(built) ? built : [built]) as Rollup.RollupOutput[]

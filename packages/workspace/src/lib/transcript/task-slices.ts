@@ -43,11 +43,10 @@ const isFromChat = ({ parts, role }: SessionMessage) =>
 
 /** `cut` is the start of the next section. Anything that the task did later isn't part of this one. */
 function sliceOf(run: readonly SessionMessage[], cut = Infinity): TaskSlice {
-  const trimmed = run.map((message) => ({
-    ...message,
-    parts: message.parts.filter(({ metadata }) => metadata.createdAt.getTime() <= cut),
-  }))
   const hasNext = cut !== Infinity
+  const trimmed = hasNext
+    ? run.map((message) => ({ ...message, parts: message.parts.filter(({ metadata }) => metadata.createdAt.getTime() <= cut) }))
+    : run
   const finishedAt = run.findLast(({ role }) => role === 'assistant')?.metadata.finishedAt
   const endedInIt = !hasNext || (finishedAt !== undefined && finishedAt.getTime() <= cut)
   const { failed, line } = endingOf(trimmed, endedInIt)
@@ -91,11 +90,15 @@ const hasStoppedCall = ({ parts }: SessionMessage) =>
 
 /** Finds where a session went on after it had been stopped or had failed, with how long it rested before. */
 export function resumesIn(messages: readonly SessionMessage[]): { at: Date; restedMs: number }[] {
-  const replies = messages.filter(({ role }) => role === 'assistant')
-  return replies.slice(1).flatMap(({ metadata: { createdAt: at } }, index) => {
-    const before = replies[index]
-    return endedWork(before) ? [{ at, restedMs: Math.max(0, at.getTime() - lastWrittenAt(before)) }] : []
-  })
+  const resumes: { at: Date; restedMs: number }[] = []
+  let before: SessionMessage | undefined
+  for (const message of messages) {
+    if (message.role !== 'assistant') continue
+    const at = message.metadata.createdAt
+    if (before && endedWork(before)) resumes.push({ at, restedMs: Math.max(0, at.getTime() - lastWrittenAt(before)) })
+    before = message
+  }
+  return resumes
 }
 
 /** Whether the agent rested after a reply that wasn't complete. It didn't if it tried again by itself, or read a message instead. */

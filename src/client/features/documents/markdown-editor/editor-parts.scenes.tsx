@@ -140,6 +140,7 @@ async function open(state: Scene, root: HTMLElement, onFrontMatter: (frontMatter
     onFrontMatter,
     onOpenLink: (target, inNewTab) => void state.opened.push(`${JSON.stringify(target)}${inNewTab ? ' beside' : ''}`),
     onStatus() {},
+    onUnformatted() {},
     onUnsaveable() {},
     renderFence: fencesOf(root).render,
     resolveSrc: (address) => (/^(?:https?:|\/\/)/.test(address) ? '' : PICTURE),

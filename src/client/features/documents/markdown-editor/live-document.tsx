@@ -91,6 +91,8 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
         if (next === 'error' || next === 'saved') told.current = detail
         tellUnsaved(hostPath, next, detail)
       },
+      onUnformatted: (cause) =>
+        toast.error('Couldn’t save some formatting', { cause, description: 'The words themselves are in the file.' }),
       onUnsaveable,
       renderFence: fencesOf(into).render,
       resolveSrc: resolveImageSrc,

@@ -66,6 +66,8 @@ interface EditorSessionOptions {
   onFrontMatter: (frontMatter: string) => void
   onOpenLink: (target: OpenTarget, inNewTab: boolean) => void
   onStatus: OnSaveStatus
+  /** Called once if something could only be saved without its formatting. */
+  onUnformatted: (cause: unknown) => void
   onUnsaveable: () => void
   renderFence: EditorHost['renderFence']
   /** The address from which a picture is loaded that the document names by this one. `folder` is the document's. */
@@ -128,7 +130,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
   let begun: { disk: DiskState; sync: DocSync } | undefined
   crepe.editor.config((ctx) => {
     ctx.set(editorStateOptionsCtx, (state) => {
-      const sync = createDocSync(syncEditorOf(ctx))
+      const sync = createDocSync(syncEditorOf(ctx), options.onUnformatted)
       begun = { disk: sync.loadDisk(changed?.text ?? initial.content, initial.version), sync }
       const doc = sync.documentOf(begun.disk)
       // The library's own runner of these rules would take the typed letters away for good.

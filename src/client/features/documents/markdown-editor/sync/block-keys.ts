@@ -14,6 +14,8 @@ const UNTOLD: Record<string, readonly string[]> = {
   emphasis: ['marker'],
 }
 
+const UNTICKED = { ...UNTOLD, list_item: [...UNTOLD.list_item, 'checked'] }
+
 /** The mark of letters that have a backslash in the file. It says nothing about the text, so blocks may differ in it and still be equal. */
 export const isEscape = ({ type }: Mark): boolean => type.name === 'escaped'
 
@@ -70,7 +72,9 @@ export function meaningOf(block: Node): string {
       const inside = block.type.name === 'blockquote' ? writtenLines(block.children).join('') : block.children.map(meaningOf).join('')
       const bare = !inside && /^(list_item|bullet_list|ordered_list|blockquote)$/.test(block.type.name)
       const numbers = bare || block.type.name !== 'ordered_list' ? '' : toldByNumbers(block, (item) => meaningOf(item) !== '')
-      meaning = bare ? '' : `${named(block, UNTOLD)}${numbers}(${inside})`
+      // Only text can have a checkbox before it.
+      const untold = block.type.name === 'list_item' && block.firstChild?.type.name !== 'paragraph' ? UNTICKED : UNTOLD
+      meaning = bare ? '' : `${named(block, untold)}${numbers}(${inside})`
     }
     meanings.set(block, meaning)
   }
@@ -104,7 +108,7 @@ function meaningOfLine(block: Node): string {
     worn = marks
   }
   for (const child of withoutEscapeMarks(block).content) {
-    const all = child.marks.filter((mark) => !isBareAddress(mark, child.text))
+    const all = child.marks.filter((mark) => !isBareAddress(mark, child.text) && (child.isText || !mark.type.spec.code))
     const styles = all.filter((mark) => STYLES.has(mark.type.name))
     const namesOf = (marks: readonly Mark[]) =>
       marks

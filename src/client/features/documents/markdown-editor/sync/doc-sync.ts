@@ -5,7 +5,7 @@ import type { BodyAnalysis, DiskState, SourceGroup } from './disk-state.ts'
 import { takeOverEscapes } from './escapes.ts'
 import { type MergeResult, mergeInto, type TagMerge } from './merge.ts'
 import { createReader, keepBlocks } from './source-groups.ts'
-import { createSplicer, type SpliceRecord } from './splice.ts'
+import { createSplicer } from './splice.ts'
 import type { SyncEditor } from './sync-editor.ts'
 import { lcsMatch } from './lcs.ts'
 
@@ -35,7 +35,6 @@ export interface DocSync {
   splicedBody: (disk: DiskState) => string
   /** The body as it would be with another document. */
   bodyWith: (disk: DiskState, doc: Node) => string
-  lastSplice: () => SpliceRecord
   /** Removes backslashes without which the text still reads as the same blocks. */
   minimizeEscapes: (markdown: string, blocks: readonly Node[], context: string) => string
   /**
@@ -55,11 +54,12 @@ export interface DocSync {
 /** How many versions by other writers are remembered, so that undoing a change restores their exact text. */
 const TEXTS_REMEMBERED = 8
 
-export function createDocSync(editor: SyncEditor): DocSync {
+/** `onFailure` is told once if a changed block could only be written without its formatting. */
+export function createDocSync(editor: SyncEditor, onFailure: (cause: unknown) => void = () => {}): DocSync {
   const reader = createReader(editor)
   const textsOfOthers: DiskState[] = []
-  const { minimized, splice } = createSplicer(editor, reader, textsOfOthers)
-  let last: { over: DiskState; analysis: BodyAnalysis; record: SpliceRecord } | undefined
+  const { minimized, splice } = createSplicer(editor, reader, textsOfOthers, onFailure)
+  let last: { over: DiskState; analysis: BodyAnalysis } | undefined
 
   const stateOf = (analysis: BodyAnalysis, text: string, fm: string, version: string): DiskState => ({ ...analysis, text, fm, version })
 
@@ -90,7 +90,7 @@ export function createDocSync(editor: SyncEditor): DocSync {
       disk.nodes.map(({ node }) => node),
     )
     if (!names.size || !isEdited) return disk
-    const mine = stateOf(splice(disk, children).analysis, disk.text, disk.fm, disk.version)
+    const mine = stateOf(splice(disk, children), disk.text, disk.fm, disk.version)
     mergeInto(editor, mine, reader.inContext(mine, names, context), tag)
     return reader.inContext(disk, names, context)
   }
@@ -120,17 +120,16 @@ export function createDocSync(editor: SyncEditor): DocSync {
     },
     splicedBody(disk) {
       editor.flushTyping()
-      last = { over: disk, ...splice(disk, editor.view().state.doc.children) }
+      last = { over: disk, analysis: splice(disk, editor.view().state.doc.children) }
       return last.analysis.body
     },
-    bodyWith: (disk, doc) => splice(disk, doc.children).analysis.body,
-    lastSplice: () => last?.record ?? { note: '', preserved: 0, serialized: 0 },
+    bodyWith: (disk, doc) => splice(disk, doc.children).body,
     minimizeEscapes: minimized,
     merge,
     resume(left, text, version) {
       const { children } = editor.view().state.doc
       // The document may have what Markdown can't express, such as a blank at a line's end. That is no edit.
-      const { analysis } = splice(left, children)
+      const analysis = splice(left, children)
       if (analysis.body === left.body) return merge(stateOf(analysis, left.text, left.fm, left.version), text, version, () => {}).next
       const next = patchDisk(left, text, version)
       return mergeInto(editor, { ...next, nodes: children.map((node) => ({ node, group: undefined })) }, next, () => {}).next

@@ -56,7 +56,7 @@ function keptIn(blocks: readonly Node[]): Set<string> {
   const kept = new Set<string>()
   const count = counter()
   const visit = (node: Node) => {
-    const isEscaped = node.marks.some(isEscape)
+    const isEscaped = node.marks.some(isEscape) && !node.marks.some(({ type }) => type.spec.code)
     for (const [sign] of (node.text ?? '').matchAll(SIGNS)) {
       const index = count(sign)
       if (isEscaped) kept.add(sign + index)

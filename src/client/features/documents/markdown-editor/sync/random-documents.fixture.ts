@@ -150,7 +150,7 @@ export function randomEdit(random: Random, state: EditorState): Transaction | un
   const { node, at } = random.pick(lines)
   const tr = state.tr
   const place = at + random.below(node.content.size + 1)
-  const kind = random.below(12)
+  const kind = random.below(13)
   try {
     if (kind < 5) tr.insertText(random.pick(TYPED), place)
     else if (kind < 7) tr.delete(place, Math.min(at + node.content.size, place + 1 + random.below(6)))
@@ -163,8 +163,11 @@ export function randomEdit(random: Random, state: EditorState): Transaction | un
       if (state.doc.childCount > 1 && state.doc.child(block).type.name !== 'footnote_definition')
         tr.delete(start, start + state.doc.child(block).nodeSize)
     } else if (kind === 9) {
-      const { strong, emphasis } = state.schema.marks
-      tr.addMark(place, Math.min(at + node.content.size, place + 5), random.pick([strong, emphasis]).create())
+      const { strong, emphasis, inlineCode } = state.schema.marks
+      tr.addMark(place, Math.min(at + node.content.size, place + 5), random.pick([strong, emphasis, inlineCode]).create())
+    } else if (kind === 11) {
+      const isInCell = state.doc.resolve(place).node(-1).type.spec.tableRole !== undefined
+      if (!node.type.spec.code && !isInCell) tr.insert(place, state.schema.nodes.hardbreak.create())
     } else if (kind === 10) {
       const paragraph = state.schema.nodes.paragraph.create(null, random.chance(0.7) ? state.schema.text(`${random.pick(TYPED)}y`) : null)
       let start = 0

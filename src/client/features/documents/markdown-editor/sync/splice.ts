@@ -14,59 +14,64 @@ import type { SyncEditor } from './sync-editor.ts'
  */
 const NEIGHBOURS_SPARED = 12
 
-/** How the last saved text was made. */
-export interface SpliceRecord {
-  note: string
-  /** The number of blocks that kept their source. `serialized` is the number of those written again. */
-  preserved: number
-  serialized: number
-}
-
-type Spliced = { analysis: BodyAnalysis; record: SpliceRecord }
-
 /**
  * Makes the text to save from the file's own source and the person's changes. If the person restores something, its exact text is taken
- * from the versions by other writers, newest first.
+ * from the versions by other writers, newest first. `onFailure` is told once if a changed block could only be written without its formatting.
  */
-export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers: readonly DiskState[]) {
+export function createSplicer(
+  editor: SyncEditor,
+  reader: Reader,
+  textsOfOthers: readonly DiskState[],
+  onFailure: (cause: unknown) => void,
+) {
   const { firstDraft, minimized, rewrite, writeAnew } = createRewriter(editor, reader, textsOfOthers)
+  let hasFailed = false
 
   /**
    * The text to save for the blocks, based on the file that they were last in sync with. Unchanged blocks keep their source. Only the whole
    * text shows whether everything is parsed correctly. If it isn't, more blocks are rewritten.
    */
-  function splice(disk: DiskState, blocks: readonly Node[]): Spliced {
-    const whole = (analysis: BodyAnalysis, note: string): Spliced => ({
-      analysis,
-      record: { note, preserved: blocks.length, serialized: 0 },
-    })
-    const spliced = (analysis: BodyAnalysis, parts: readonly Part[], note: string): Spliced => {
-      const serialized = parts.filter((part) => part.nodes.length && isWritten(part)).length
-      return { analysis, record: { note, preserved: blocks.length - serialized, serialized } }
-    }
+  function splice(disk: DiskState, blocks: readonly Node[]): BodyAnalysis {
     const nodesOf = ({ nodes }: DiskState) => nodes.map(({ node }) => node)
-    if (sameKeys(blocks, nodesOf(disk))) return whole(disk, 'unchanged')
+    if (sameKeys(blocks, nodesOf(disk))) return disk
     const [newest] = textsOfOthers
-    if (newest?.fm === disk.fm && sameKeys(blocks, nodesOf(newest))) return whole(newest, 'as it was')
+    if (newest?.fm === disk.fm && sameKeys(blocks, nodesOf(newest))) return newest
 
     // The first drafts are usually right, so check all of them at once together with their surroundings.
     const likely = apartFromLists(disk, savedParts(disk, blocks, inBreaksOf(disk, firstDraft)), isNewNeighbour)
     const quick = settle(disk, joinParts(disk, likely, { isRoomy: false }), true)
-    if (quick) return spliced(quick, likely, 'spliced')
+    if (quick) return quick
 
     const rewritten = savedParts(disk, blocks, inBreaksOf(disk, rewrite)).map((part) => withTailApart(disk, part))
     const sure = apartFromLists(disk, rewritten, isNewNeighbour)
     const close = settle(disk, joinParts(disk, sure, { isRoomy: false }))
-    if (close) return spliced(close, sure, 'spliced')
+    if (close) return close
 
     // Some block runs into its neighbour. Separate them with blank lines, and if that isn't enough, rewrite the neighbours too.
     const parted = apartFromLists(disk, sure, (part, before) => isWritten(part) || isWritten(before))
     const roomy = joinParts(disk, parted, { isRoomy: true })
-    const apart = settle(disk, roomy)
-    if (apart) return spliced(apart, parted, 'spliced with more room')
-    const beside = withNeighbours(disk, parted)
-    if (beside) return spliced(beside.analysis, beside.parts, 'spliced with neighbours')
-    return spliced(readBody(disk, roomy.body), parted, 'reads differently')
+    return settle(disk, roomy) ?? withNeighbours(disk, parted) ?? readBody(disk, roomy.body)
+  }
+
+  /** Like `splice`. A fault of ours in one block must not keep all others from being saved, so that block is written as plain text. */
+  function safeSplice(disk: DiskState, blocks: readonly Node[]): BodyAnalysis {
+    try {
+      return splice(disk, blocks)
+    } catch (cause) {
+      const parts = savedParts(disk, blocks, inBreaksOf(disk, writeAtAll))
+      const analysis = readBody(disk, joinParts(disk, parts, { isRoomy: true }).body)
+      if (!hasFailed) onFailure(cause)
+      hasFailed = true
+      return analysis
+    }
+  }
+
+  function writeAtAll(block: Node): string {
+    try {
+      return editor.serialize([block]).replace(/\n+$/, '')
+    } catch {
+      return block.textBetween(0, block.content.size, '\n\n', ' ')
+    }
   }
 
   /**
@@ -81,7 +86,7 @@ export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers:
     })
 
   /** Also rewrites the neighbours of changed parts, but only as many as needed for everything to be parsed correctly. */
-  function withNeighbours(disk: DiskState, parts: readonly Part[]): { analysis: BodyAnalysis; parts: Part[] } | undefined {
+  function withNeighbours(disk: DiskState, parts: readonly Part[]): BodyAnalysis | undefined {
     const neighbours = new Map<number, Part>()
     const write = inBreaksOf(disk, writeAnew)
     parts.forEach((part, i) => {
@@ -91,8 +96,7 @@ export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers:
     })
     const attempt = () => {
       const tried = parts.map((part, i) => neighbours.get(i) ?? part)
-      const analysis = settle(disk, joinParts(disk, tried, { isRoomy: true }))
-      return analysis && { analysis, parts: tried }
+      return settle(disk, joinParts(disk, tried, { isRoomy: true }))
     }
     let best = attempt()
     if (!best || neighbours.size < 2) return best
@@ -153,7 +157,7 @@ export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers:
     return at === read.groups.length ? { ...read, groups, nodes: nodes.length ? nodes : read.nodes } : undefined
   }
 
-  return { minimized, splice }
+  return { minimized, splice: safeSplice }
 }
 
 const isWritten = ({ text }: Part) => text !== undefined

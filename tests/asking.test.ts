@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { draftFilesIn } from '../main/draft-files/draft-folders.ts'
 import { wordFile, wordParagraph } from '../src/client/features/documents/viewers/office-file.fixture.ts'
-import { say } from './app/chat-app.ts'
+import { say, tabsOf } from './app/chat-app.ts'
 import { newDesk, restartShared, sharedChatApp } from './app/shared-app.ts'
 
 const up = (window: Page) => window.locator('[data-app-tab-active]')
@@ -240,10 +240,10 @@ test('a chat begun with “Ask” makes way for what is opened next, and neither
   const reply = small(window).getByRole('textbox', { name: 'Reply' })
   const close = window.getByRole('button', { name: 'Close chat' })
   const bar = window.locator('button', { has: window.locator(':scope + button[aria-label="Close chat"]') })
-  const askAbout = async (words: string, answer: string) => {
+  const askAbout = async (words: string, answer: string, more = '') => {
     await up(window).getByRole('button', { name: 'Ask', exact: true }).click()
     await small(window).getByRole('textbox', { name: 'New chat' }).waitFor()
-    provider.answer(answer)
+    provider.answer(answer + more)
     await say(window, words)
     await small(window).getByText(answer).waitFor()
     await expect.poll(() => focused(window)).toBe('Reply')
@@ -251,10 +251,17 @@ test('a chat begun with “Ask” makes way for what is opened next, and neither
   await window.getByRole('button', { name: 'Files', exact: true }).click()
   for (const name of ['', 'letter.md']) await item(name).dblclick()
   await up(window).getByText('The letter.').waitFor()
-  await askAbout('Is it good?', 'It is.')
-  await item('list.csv').click()
+  const site = await serveSite((_request, response) => response.end('<title>Letters</title><h1>How to write one</h1>'))
+  onTestFinished(() => void site.stop())
+  await askAbout('Is it good?', 'It is.', ` So says [a guide](${site.address}/letters).`)
+  // Whoever follows its link reads on in it.
+  await small(window).getByText('a guide').click()
+  await expect.poll(() => tabsOf(window).first().textContent()).toContain('Letters')
+  expect(await small(window).getByText('It is.').count()).toBe(1)
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
   await close.waitFor()
   expect(await small(window).count()).toBe(0)
+  await item('list.csv').click()
 
   // The keyboard stays in the table while the next chat is put down by hand, and only the latest has a bar.
   await askAbout('Who is first?', 'Ann is.')

@@ -71,14 +71,19 @@ export function minimize(entries: Entries, group: string): Entries {
   })
 }
 
-type Elsewhere = { /** What the window shows now. */ groupOnScreen?: string; hasUnsentWords: (chat: ChatId) => boolean }
+type Elsewhere = {
+  /** What the window shows now. */
+  groupOnScreen?: string
+  /** Whether the person still writes or reads in a chat's small window. */
+  isInUse: (chat: ChatId) => boolean
+}
 
 /** When the person goes elsewhere, minimises the chats begun with "Ask". A chat that they have gone to needs no bar either. */
-export function leaveAsked(entries: Entries, { groupOnScreen, hasUnsentWords }: Elsewhere): Entries {
+export function leaveAsked(entries: Entries, { groupOnScreen, isInUse }: Elsewhere): Entries {
   const isShown = (entry: ComposeEntry) => entry.kind === 'chat' && entry.chatId === groupOnScreen && (entry.isAsked || entry.isDown)
   const others = entries.some(isShown) ? entries.filter((entry) => !isShown(entry)) : entries
   return others
-    .flatMap((entry) => (entry.kind === 'chat' && entry.isAsked && !entry.isDown && !hasUnsentWords(entry.chatId) ? entry.chatId : []))
+    .flatMap((entry) => (entry.kind === 'chat' && entry.isAsked && !entry.isDown && !isInUse(entry.chatId) ? entry.chatId : []))
     .reduce<Entries>(minimize, others)
 }
 

@@ -66,7 +66,7 @@ test('chats begun with “Ask” are minimised when the person goes elsewhere, a
   const draft: ComposeEntry = { kind: 'draft', draftId: 'one', isAsked: true }
   const [asked, down] = [{ isAsked: true }, { isDown: true }]
   const leave = (entries: ComposeEntry[], groupOnScreen?: string) =>
-    leaveAsked(entries, { groupOnScreen, hasUnsentWords: (id) => id.includes('unsent') })
+    leaveAsked(entries, { groupOnScreen, isInUse: (id) => id.includes('unsent') })
   const stays = [draft, chat('popped-out'), chat('unsent', asked)]
   expect(leave(stays)).toBe(stays)
   expect(leave([chat('first', down), ...stays, chat('second', asked), chat('third', asked)])).toEqual([

@@ -13,6 +13,7 @@ import { focusScreenHome } from '../../kit/keyboard-focus/screen-home.ts'
 import { setPaneOpen } from '../../common/tabs/openers/group-panes.ts'
 import { shownTabAtom } from '../../features/chat/draft-context/left-out.ts'
 import { FloatingProvider } from '../../common/tabs/floating.ts'
+import { openersOfLinks } from './followed-link.ts'
 import { registerSmallWindow } from './small-window-closers.ts'
 
 export type SmallWindowPosition = { right: number; width: number }
@@ -35,6 +36,7 @@ export function SmallWindow({ buttons, children, group, isTall = false, onClose,
   const [row, rowRef] = useElement()
   const hasTabsOut = useAtomValue(shownTabAtom)(group) !== undefined
   const context = useSmallWindowContext(group)
+  const links = useMemo(() => context && openersOfLinks(group, context), [context, group])
   const close = useEffectEvent(() => frame.current && onClose(frame.current))
   useEffect(() => (frame.current ? registerSmallWindow(frame.current, () => close()) : undefined), [])
   return (
@@ -58,16 +60,18 @@ export function SmallWindow({ buttons, children, group, isTall = false, onClose,
         {buttons}
         <WindowButton icon={X} label="Close" onClick={() => frame.current && onClose(frame.current)} />
       </header>
-      <WindowContext value={context}>
+      <WindowContext value={links}>
         <WindowGestures>
-          <FloatingProvider value={true}>
-            <div className="flex min-h-0 flex-1" ref={rowRef}>
-              <div className="flex min-w-0 flex-1 flex-col">
-                <Contained>{children}</Contained>
+          <WindowContext value={context}>
+            <FloatingProvider value={true}>
+              <div className="flex min-h-0 flex-1" ref={rowRef}>
+                <div className="flex min-w-0 flex-1 flex-col">
+                  <Contained>{children}</Contained>
+                </div>
+                {row && <ChatTabs group={group} row={row} />}
               </div>
-              {row && <ChatTabs group={group} row={row} />}
-            </div>
-          </FloatingProvider>
+            </FloatingProvider>
+          </WindowContext>
         </WindowGestures>
       </WindowContext>
     </section>

@@ -1,3 +1,4 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useStore } from 'jotai'
 import { useEffect } from 'react'
 import { appTabsAtom } from '../../common/tabs/app-tabs/app-tabs-atom.ts'
@@ -5,7 +6,10 @@ import { composeAtom, leaveAsked } from '../../common/tabs/compose-state.ts'
 import { getTabRouter } from '../../common/tabs/app-tabs/strip-routers.ts'
 import { isElsewhere } from '../../common/tabs/model/strip-model.ts'
 import { groupOnScreenAtom } from '../../common/tabs/window-tabs/group-on-screen.ts'
+import { isFollowedFrom } from './followed-link.ts'
 import { hasUnsentWords } from './unsent-words.ts'
+
+const isInUse = (chat: ChatId) => isFollowedFrom(chat) || hasUnsentWords(chat)
 
 /** Minimises the chats begun with "Ask" as soon as the person goes elsewhere, before the window draws what they have opened. */
 export function useLeaveAsked(): void {
@@ -18,7 +22,7 @@ export function useLeaveAsked(): void {
       const isReaddressed = getTabRouter(now.selectedId ?? '')?.history.location.state.isReaddressed
       const isGone = !isReaddressed && isElsewhere(before, now)
       before = now
-      if (isGone) store.set(composeAtom, (entries) => leaveAsked(entries, { groupOnScreen: store.get(groupOnScreenAtom), hasUnsentWords }))
+      if (isGone) store.set(composeAtom, (entries) => leaveAsked(entries, { groupOnScreen: store.get(groupOnScreenAtom), isInUse }))
     })
   }, [store])
 }

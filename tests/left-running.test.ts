@@ -41,9 +41,17 @@ done &`
   expect(written('heard').slice(before.heard)).not.toContain('Bank')
   expect(written('listed').slice(before.listed)).not.toMatch(/Bank|\/bank/)
 
-  // It goes on where it was as soon as there is another turn.
+  // In another turn, it goes on where it was once the agent takes it back.
   const after = written('heard').length
-  provider.answer({ parts: [shell('sleep 3; jobs; kill bg_1')] }, 'It is over.')
+  provider.answer(
+    { parts: [shell('sleep 3')] },
+    () => {
+      expect(written('heard').slice(after)).not.toContain('Bank')
+      expect(written('listed').slice(before.listed)).not.toMatch(/Bank|\/bank/)
+      return { parts: [shell('fg bg_1 --timeout 3000; kill bg_1')] }
+    },
+    'It is over.',
+  )
   await window.getByRole('textbox', { name: 'Reply' }).click()
   await say(window, 'And now?')
   await window.getByRole('region', { name: 'Messages' }).getByText('It is over.').waitFor()

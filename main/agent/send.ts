@@ -26,7 +26,6 @@ import { findAlong } from '../uploads/taken-along.ts'
 import { takeAlong, UploadedFileSchema } from '../uploads/uploads.ts'
 import { nameOfNewChat } from './contracts.ts'
 import { newMessage, type NewMessage } from './messages/new-message.ts'
-import { noteWorkGiven } from './session/left-programs-work.ts'
 import { chosenModel } from './step/model-client.ts'
 
 export const SendInputSchema = z.object({
@@ -173,7 +172,6 @@ async function writeMessage(
   void unheard(() => lookUpSentLinkTitles?.(prompt))
   // A turn that began after the stop goes on, and its agent reads the message like any earlier one.
   if (!send.isStopped || !isWorking(workspaceRef, chatId, sessionId)) {
-    noteWorkGiven({ chatId, sessionId })
     workspaceRef.send({ type: 'addMessage', id: chatId, message, model, saved: true, sessionId })
     if (send.isStopped) workspaceRef.send({ type: 'stopSessions', id: chatId, notice: { by: 'person', wakesChat: true }, sessionId })
   }

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { mayRunOwnScript } from '../command/own-scripts.ts'
 import { isInTurn } from '../during-turns.ts'
+import { workOf } from '../program/at-work.ts'
 import type { CdpParams, CdpSend } from './cdp-messages.ts'
 import type { ProxyTab } from './chat-targets.ts'
 import { bringBack } from './open-tab.ts'
@@ -60,7 +60,8 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
       settings,
       scripts,
       mayRunOwnScript: () => mayRunOwnScript(of.sessionId),
-      isInTurn: isTurnOpen,
+      opening,
+      work: () => workOf(of.sessionId),
       send,
       readLayout: () => services.layoutOf(of),
       onDetach() {
@@ -81,9 +82,16 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
     return session
   }
 
-  /** Whether neither the chat nor a task of it has been in a turn since the scripts left the pages. */
+  /** Whether the pages have been closed to the session's programs since the scripts left them. */
   let areScriptsOut = false
-  const isTurnOpen = () => !(areScriptsOut &&= !isInTurn(of))
+  let openings = 0
+  function opening(): number | undefined {
+    if (areScriptsOut && isInTurn(of)) {
+      areScriptsOut = false
+      openings += 1
+    }
+    return areScriptsOut ? undefined : openings
+  }
   /** Also takes them from pages in which something goes on after the turn, such as a recording. A chat that goes on by itself keeps them. */
   function takeScriptsOut() {
     if (isInTurn(of)) return
@@ -92,14 +100,14 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
   }
 
   let resting: NodeJS.Timeout | undefined
-  /** Whether the turn has ended in which the client was last used. Commands in the background may go on. */
+  /** Whether a turn has ended since the client was last used in one. Commands in the background may go on. */
   let isTurnOver = false
   function rest() {
     isTurnOver = true
     clearTimeout(resting)
     resting = setTimeout(() => {
       // An agent that has gone on by itself finds its pages as they were.
-      if (!chatAgents().isWorking(of.chatId, of.sessionId)) attached.forEach(endSession)
+      if (!isInTurn(of)) attached.forEach(endSession)
     }, IDLE_MS).unref()
   }
   /** The next command opens another session, in which everything is set again. */
@@ -146,10 +154,11 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
       void opening.then((session) => !session && entry.opening === opening && delete entry.opening)
       return opening
     },
-    /** Call when a turn of the chat or of one of its tasks has ended. */
-    turnEnded: () => void setTimeout(takeScriptsOut, IDLE_MS).unref(),
-    /** Call when the session's turn ends. Takes what the client has set out of the pages, until its next command there. */
-    rest,
+    /** Call when a turn of the chat or of one of its tasks has ended. Takes what the client has set out of the pages, until its next command there. */
+    turnEnded() {
+      setTimeout(takeScriptsOut, IDLE_MS).unref()
+      rest()
+    },
     /** Counts the client's command in the tab's page while it runs. */
     async during(entry: AttachedTab, work: Promise<unknown>): Promise<void> {
       clearTimeout(resting)
@@ -158,7 +167,7 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
         await work
       } finally {
         entry.running -= 1
-        isTurnOver &&= !chatAgents().isWorking(of.chatId, of.sessionId)
+        isTurnOver &&= !isInTurn(of)
         if (isTurnOver) rest()
       }
     },

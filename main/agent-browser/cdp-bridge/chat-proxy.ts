@@ -247,9 +247,7 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
 
   const stopAnnouncing = tabs.registerTabAnnouncer(of, () => inTurn(reconcile))
   const stopResting = publisher.subscribe('session.done', (ended) => {
-    if (ended.id !== chatId) return
-    attached.turnEnded()
-    if (ended.sessionId === ownSession) attached.rest()
+    if (ended.id === chatId) attached.turnEnded()
   })
   socket.on('message', (data) => {
     const request = parseCdpMessage(data)

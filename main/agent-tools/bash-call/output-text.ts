@@ -44,9 +44,13 @@ function runningNotes({
     : backgrounded
       ? `Running in the background as ${processId}`
       : `Still running after this call's wait, now in the background as ${processId}`
+  // If the agent only answers, the turn ends, and long work in the browser breaks off.
+  const browser = movedForMessageFrom
+    ? `If it works in the browser, answer and call \`fg ${processId}\` in the same step: the browser answers it only during a turn.`
+    : BROWSER_ANSWERS_IN_TURNS
   return [
     omittedBytes && `[${omittedBytes} bytes of its output are not shown here.]`,
-    `[${why}${pids?.length ? ` (pid ${pids.join(', ')})` : ''}. \`fg ${processId}\` reads on, \`kill ${processId}\` stops it, and ${logFilePath} has what it writes. ${BROWSER_ANSWERS_IN_TURNS}]`,
+    `[${why}${pids?.length ? ` (pid ${pids.join(', ')})` : ''}. \`fg ${processId}\` reads on, \`kill ${processId}\` stops it, and ${logFilePath} has what it writes. ${browser}]`,
     logOmittedBytes && `[Its log left out ${logOmittedBytes} bytes.]`,
     logWriteError && `[Its log could not be written: ${logWriteError}]`,
   ]

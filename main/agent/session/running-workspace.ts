@@ -17,10 +17,6 @@ export const setRunningWorkspace = (workspaceRef: WorkspaceActorRef | undefined)
 /** The chats in which an agent, or a task of its own, is in a turn. */
 export const chatsAtWork = (): string[] => running?.liveChatIds().filter((id) => running && isWorking(running, id)) ?? []
 
-/** The chat's sessions that are in a turn. */
-export const sessionsAtWork = (chatId: string): string[] =>
-  running?.sessionsOf(chatId).flatMap(({ sessionId, working }) => (working ? sessionId : [])) ?? []
-
 /** What the rest of the app asks about agents. While no workspace is open, none is working. */
 export const runningAgents: ChatAgents = {
   isWorking: (chatId, sessionId) => running !== undefined && isWorking(running, chatId, sessionId),

@@ -14,6 +14,7 @@ import type { StopReason } from '@tesselwick/workspace/lib/session-message/stopp
 import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 import type { OfSession, TurnHook } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { outsideCalls } from '../../base/turns/call-context.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { TurnStages } from '../contracts.ts'
 import { abortReasonOf, REQUEST_ABORT_BACKSTOP_MS, type AbortReason } from '../step/abort-reason.ts'
@@ -121,7 +122,8 @@ export class SessionActor {
 
   start(): void {
     this.#tellTags()
-    void this.#run()
+    // A call can begin the turn, such as one that starts a task, but the turn is no part of it.
+    void outsideCalls(() => this.#run())
   }
 
   /** Gives the run a message for its next step. With `interrupt`, that step begins at once. */

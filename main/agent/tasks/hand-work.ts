@@ -10,10 +10,10 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import { isFinishedReply } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { normalizeId } from '../../shell/commands/job-control/job-ids.ts'
 import { listBackgroundProcesses } from '../../shell/processes/background/registry.ts'
+import { isLeftProgramsCall } from '../../shell/processes/left/turn-of-call.ts'
 import { saveNote } from '../../base/turns/session-notes.ts'
 import { isWorking, type WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { newMessage } from '../messages/new-message.ts'
-import { noteWorkGiven } from '../session/left-programs-work.ts'
 import { addChildTask } from './add-task.ts'
 import { chatModel } from './chat-model.ts'
 import { handingWork, isAtWork, type Task } from './child-tasks.ts'
@@ -78,7 +78,6 @@ export async function startFork(fork: Fork): Promise<Task> {
       refuseWhenStopped(signal)
     }
     onSession?.(id)
-    noteWorkGiven({ chatId, sessionId: id })
     workspaceRef.send({ type: 'createSession', id: chatId, message, model, sessionId: id })
     return task
   })
@@ -123,7 +122,6 @@ export async function deliver({ command, interrupt = false, signal, task, text, 
     refuseWhenStopped(signal)
     unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
     refuseWhenStopped(signal)
-    noteWorkGiven({ chatId, sessionId })
     workspaceRef.send({ type: 'addMessage', id: chatId, interrupt, message, model, saved: true, sessionId })
     return { message, running }
   })
@@ -144,7 +142,6 @@ export async function goOnWith(task: Task, workspaceRef: WorkspaceActorRef): Pro
     // The chat was told that the task had ended, and would send it on once more.
     if (chatSession) await saveNote(chatId, chatSession, { type: 'data-taskEvent', data: { events: [await stillWorkingEvent(task)] } })
     unwrap(await ChatWrites.setting(chatId, sessionId, { field: 'askedAgain', value: newMessageIn(chatId) }))
-    noteWorkGiven({ chatId, sessionId })
     workspaceRef.send({ type: 'runSession', id: chatId, ifIdle: true, model, sessionId })
   })
 }
@@ -160,6 +157,8 @@ function refuseWhenStopped(signal: AbortSignal | undefined) {
 
 /** Returns the processes named with `--job`. Throws unless all of them are still running. */
 export function handedJobs(jobs: readonly string[], chatSession: SessionId): string[] {
+  // Otherwise, one could have itself taken back that way.
+  if (jobs.length && isLeftProgramsCall()) throw new Error('--job is not for commands that were left running themselves.')
   const running = new Set(listBackgroundProcesses(chatSession).flatMap(({ id, status }) => (status === 'running' ? [id] : [])))
   const ids = jobs.map((job) => {
     const id = normalizeId(job.trim())

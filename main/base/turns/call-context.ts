@@ -91,6 +91,9 @@ export function withinCall<Answer>(members: Call, work: () => Answer): Answer {
   return calls.run({ ...currentCall(), ...members }, work)
 }
 
+/** Runs `work` as no part of the current call, for what goes on by itself. */
+export const outsideCalls = <Answer>(work: () => Answer): Answer => calls.run(NO_CALL, work)
+
 /** Captures the current call for work that starts elsewhere, for example when a message from the shell's worker arrives. */
 export function captureCall(): <Answer>(work: () => Answer) => Answer {
   return AsyncLocalStorage.snapshot()

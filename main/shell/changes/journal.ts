@@ -91,17 +91,29 @@ export const fileOf = (journal: string): string => path.join(journalsDir(), `${j
 
 const running = new Map<SessionId, string>()
 const open = new Set<string>()
+/** Those of all turns that have ended, also once nothing is left of them on the disk. */
+const over = new Set<string>()
 
 /** Begins the journal of a session's next turn, and returns its name. */
 export function beginJournal({ sessionId }: OfSession): string {
+  // A turn that was stopped may still be ending.
+  endJournal(sessionId)
   const journal = `${sessionId}-${Date.now().toString(36)}`
+  over.delete(journal)
   running.set(sessionId, journal)
   open.add(journal)
   return journal
 }
 /** When a journal's turn began, in milliseconds. */
 export const beganAt = (journal: string): number => Number.parseInt(journal.slice(journal.lastIndexOf('-') + 1), 36)
-export const endJournal = (sessionId: SessionId): void => void running.delete(sessionId)
+/** The session whose turn it is. */
+export const sessionOf = (journal: string): string => journal.slice(0, journal.lastIndexOf('-'))
+export function endJournal(sessionId: SessionId): void {
+  const journal = running.get(sessionId)
+  if (journal !== undefined) over.add(journal)
+  running.delete(sessionId)
+}
+export const isTurnOver = (journal: string): boolean => over.has(journal)
 
 /** The journal of a session's running turn. Only the main thread knows it: pass it on as `changes` of the call (`call-context.ts`). */
 export const journalOf = (sessionId: SessionId): string | undefined => running.get(sessionId)

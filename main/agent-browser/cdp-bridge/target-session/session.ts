@@ -8,6 +8,7 @@ import { PAGE_IS_FILLED_IN } from '../../../guests/commands/person-first.ts'
 import { isAgentsPage } from '../../../guests/last-user.ts'
 import { pageRules } from '../../../guests/page-rules.ts'
 import { personsPages } from '../../../guests/persons-pages.ts'
+import type { Work } from '../../program/at-work.ts'
 import { alertNews } from '../../follow-up/page-news.ts'
 import { CdpRefusal, answerCdpRequest, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
 import type { BridgedBrowser, BridgedTabs } from '../services.ts'
@@ -61,8 +62,13 @@ type TargetSessionInput = {
   scripts: PageScripts
   /** Whether a script that the client has a page run may be the agent's own, and not one of the client's. */
   mayRunOwnScript: () => boolean
-  /** Only then are the scripts in the page, and is the client told what happens there. */
-  isInTurn: () => boolean
+  /**
+   * Which time it is that the session's pages are open to its programs. Undefined while they aren't: only then are the scripts out of the page, and
+   * isn't the client told what happens there.
+   */
+  opening: () => number | undefined
+  /** What the client is working on. */
+  work: () => Work | undefined
   send: CdpSend
   readLayout: () => Promise<Layout>
   /** Called when the page has gone or another has taken its place. */
@@ -92,7 +98,7 @@ const connectionsByTarget = new Map<string, number>()
  * it may not read are closed to it, whoever opened them.
  */
 export async function openTargetSession(input: TargetSessionInput): Promise<TargetSession> {
-  const { browser, isInTurn, onDetach, onPageChanged, readLayout, scripts, send, sessionId, settings, tabs, targetId } = input
+  const { browser, onDetach, opening, onPageChanged, readLayout, scripts, send, sessionId, settings, tabs, targetId } = input
   const files = createLocalFileGate({ currentUrl: () => browser.getTargetUrl(targetId), readLayout })
   const loads = createMainFrameLoadGate()
   const isOwnScript = (method: string, params: object) =>
@@ -135,7 +141,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   }
 
   async function putScriptsBack() {
-    if (isInTurn() && !files.isClosed() && !personsPages.isLeft(targetId)) await scripts.putBack(page)
+    if (opening() !== undefined && !files.isClosed() && !personsPages.isLeft(targetId)) await scripts.putBack(page)
   }
 
   /** Handles the events that the app subscribes to, whatever the agent's own session has enabled. */
@@ -176,7 +182,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if (method === DIALOG_OPENS) isDialogTold = isAgentsPage(targetId)
     if ((method === DIALOG_OPENS || method === DIALOG_CLOSES) && !isDialogTold) return
     // After the turn, a recording that goes on, or a call, would hear what the person does.
-    const isClosed = !isInTurn() || personsPages.isLeft(targetId) || (from === undefined ? files.isClosed() : frames.isClosed(from))
+    const isClosed =
+      opening() === undefined || personsPages.isLeft(targetId) || (from === undefined ? files.isClosed() : frames.isClosed(from))
     if ((isClosed && isWithheld(method)) || files.hides(addressOfEvent(params))) {
       const release = resumeCommandFor(method, params)
       if (release) page.send(release.method, release.params, from).catch(() => {})
@@ -196,8 +203,12 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if (frame !== undefined && !frames.isAnnounced(frame)) throw new CdpRefusal(`No session ${frame}`)
     const asked = method === 'Target.setAutoAttach' ? frameAutoAttach(given['autoAttach'] === true) : given
     const address = navigationTargetOf(method, asked)
-    const beganInTurn = isInTurn()
+    const [began, work] = [opening(), input.work()]
+    const checkTurn = async () => {
+      if (work && !(await work.isAnswered())) throw new CdpRefusal(BROWSER_ANSWERS_IN_TURNS)
+    }
     if (!passesPersonsPage(method, asked)) {
+      await checkTurn()
       const theirs = (await personsPages.isInUse(targetId))
         ? TAB_IS_LEFT_TO_PERSON
         : (await isAtPassword(targetId)) && PERSON_IS_AT_PASSWORD
@@ -224,7 +235,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
       checkGates(method, params, frame)
       // A script can have waited for what the person enters. What was begun with the mouse or keyboard is to be brought to its end.
       const tells = !method.startsWith('Input.') && !passesClosedFileGate(method, params)
-      if (tells && beganInTurn && !isInTurn()) throw new CdpRefusal(BROWSER_ANSWERS_IN_TURNS)
+      if (tells && began !== undefined && opening() !== began) throw new CdpRefusal(BROWSER_ANSWERS_IN_TURNS)
+      if (tells) await checkTurn()
       if (frame === undefined) noteSetting(settings, method, params)
       // The browser answers as soon as the page arrives, before it has loaded.
       const loader = load && announcedLoaderId(result)

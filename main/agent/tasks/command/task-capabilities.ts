@@ -2,6 +2,8 @@ import { z } from 'zod'
 import { recordHandOff } from '../../../agent-tools/bash-call/left-behind.ts'
 import { defineCapability, type Capability, type Where } from '../../../agent-tools/capabilities/capability.ts'
 import { handOverBackgroundProcesses } from '../../../shell/processes/background/registry.ts'
+import { leftRunning } from '../../../shell/processes/background/session-processes.ts'
+import { turnOfCall } from '../../../shell/processes/left/turn-of-call.ts'
 import { defaultTaskName } from '../add-task.ts'
 import { chatModel } from '../chat-model.ts'
 import { listChildTasks } from '../child-tasks.ts'
@@ -87,8 +89,16 @@ const send = defineCapability({
     interrupt: z.boolean().default(false).describe('Stops the step that the task is on, so that it reads the message at once.'),
   }),
   where: TASKS_ARE_THE_CHATS,
-  async run({ interrupt, message: text, task: word }, { chatId, signal }): Promise<{ id: string; interrupt: boolean; running: boolean }> {
+  async run(
+    { interrupt, message: text, task: word },
+    { asker, chatId, signal },
+  ): Promise<{ id: string; interrupt: boolean; running: boolean }> {
     const task = await requireChild(word, { chatId })
+    // It could tell the task to take it back.
+    if (!turnOfCall(asker) && leftRunning(task.id).length)
+      throw new Error(
+        `${task.handle} has commands still running, so it takes nothing from one that was left running itself. Start another task.`,
+      )
     if (!text.trim())
       throw new Error(`what to tell it is required, on stdin through a quoted heredoc: ${TASK_COMMAND} send ${task.handle} <<'EOF'.`)
     const { message, running } = await deliver({ command: 'send', interrupt, signal, task, text, workspaceRef: runningWorkspace() })

@@ -13,7 +13,6 @@ import { captureFor } from '../../../base/capture-exception.ts'
 import { publisher } from '../../../base/publisher.ts'
 import type { WorkspaceActorRef } from '../../../base/turns/workspace-actor-ref.ts'
 import { processStopsSettled } from '../../../shell/processes/background/session-processes.ts'
-import { noteNewsFrom } from '../../session/left-programs-work.ts'
 import { enqueueWake, holdWake, type HeldWake } from '../../wakes/enqueue-wake.ts'
 import { type NotePart, saveNote } from '../../../base/turns/session-notes.ts'
 import { touchTask } from '../add-task.ts'
@@ -90,10 +89,7 @@ async function onSessionDone(
   const event = await endedEvent(task, { before, open: asks, refused, ...(byPerson && { stoppedBy: 'person' }) })
   // The person may have stopped the chat itself meanwhile.
   if (byPerson || wake?.isQuiet) await saveNote(chatId, own, { type: 'data-taskEvent', data: { events: [event] } })
-  else {
-    noteNewsFrom({ chatId, sessionId })
-    schedule(chatId, event, workspaceRef)
-  }
+  else schedule(chatId, event, workspaceRef)
 }
 
 /** Wakes the chat with the news. A chat that is working reads it at its next step. */

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { defineCapability } from '../../../agent-tools/capabilities/capability.ts'
+import { requireTurn } from '../../../shell/processes/left/turn-of-call.ts'
 import { describeConnection, readConnection } from '../../connections/standing.ts'
 import { listApps } from '../../records/read-apps.ts'
 import { formatAppTestReport } from '../../checks/report.ts'
@@ -119,6 +120,8 @@ export const appTest = defineCapability({
   output: z.object({ passed: z.boolean(), report: z.string() }),
   async run({ app }, { signal }) {
     await requireApp(app)
+    // Chats are told in the words of the app's server why it failed, and that can be a program of the agent's.
+    requireTurn('setup')
     const report = await runAppTest(app, signal)
     return { passed: report.passed, report: formatAppTestReport(report) }
   },

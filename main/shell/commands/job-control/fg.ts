@@ -4,6 +4,7 @@ import { defineCommand, type ShellCommand, type ShellCommandResult } from '../..
 import { MAX_RUNNING_AGE_MS, readBackgroundProcess } from '../../processes/background/background-processes.ts'
 import type { BackgroundProcessInfo } from '../../processes/background/process-record.ts'
 import { listBackgroundProcesses } from '../../processes/background/registry.ts'
+import { takeBack } from '../../processes/left/turn-of-call.ts'
 import { collapseProgress } from '../../output/filter-shell-output.ts'
 import { jobStarting, normalizeId } from './job-ids.ts'
 import { atLeastOneSecond, stopper } from './process-words.ts'
@@ -48,6 +49,7 @@ export function createFgCommand(options: {
       for (const argument of wanted) {
         const isPid = /^\d+$/.test(argument)
         const id = isPid ? jobStarting(Number(argument), sessionId) : normalizeId(argument)
+        if (id) takeBack(sessionId, id)
         const read = id && (await readBackgroundProcess({ id, sessionId, signal: waitSignal, waitMs: waitMs() }))
         if (read) {
           sections.push(formatRead(read))

@@ -3,6 +3,7 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { withLineEnd } from '@tesselwick/shared/with-line-end.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { currentCall } from '../../../base/turns/call-context.ts'
 import { BoundedText } from '../../output/bounded-text.ts'
 import type { BackgroundRun, RunOutcome } from './background-run.ts'
 import { BoundedLogWriter } from './bounded-log-writer.ts'
@@ -39,7 +40,19 @@ export function promoteBackgroundProcess(options: {
   if (missing) void log.write(`[${missing} bytes of the beginning are missing here]\n`)
   void log.write(handle.buffer.snapshot())
 
-  const record: ProcessRecord = { id, chatId, sessionId, handle, log, logFilePath, status: 'running', reported: false, waiters: new Set() }
+  const { changes: call } = currentCall()
+  const record: ProcessRecord = {
+    id,
+    chatId,
+    sessionId,
+    handle,
+    call,
+    log,
+    logFilePath,
+    status: 'running',
+    reported: false,
+    waiters: new Set(),
+  }
   record.ageTimer = setTimeout(
     () => void stopRecord(record, { reason: 'age' }),
     Math.max(0, handle.startedAt + MAX_RUNNING_AGE_MS - Date.now()),

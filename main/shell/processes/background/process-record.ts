@@ -1,6 +1,7 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { Call } from '../../../base/turns/call-context.ts'
 import type { BackgroundRun, RunOutcome } from './background-run.ts'
 import type { BoundedLogWriter } from './bounded-log-writer.ts'
 
@@ -26,6 +27,10 @@ export type ProcessRecord = {
   chatId: ChatId
   sessionId: SessionId
   handle: BackgroundRun
+  /** The call that started it. */
+  call?: Call['changes']
+  /** The journal of the turn in which an agent last took it back. */
+  takenIn?: string | undefined
   log: BoundedLogWriter
   logFilePath: string
   status: BackgroundProcessStatus

@@ -241,6 +241,18 @@ test('a reply that the person stopped doesn’t go on when news comes, but does 
   expect(notes).toEqual(['turn', 'stopped', 'turn', 'carry-on'])
 })
 
+test('work that the person stopped during a command doesn’t go on when news comes', async () => {
+  await open({ tools: { hangs: { readOnly: true, execute: () => new Promise(() => {}) } } })
+  turns.provider.answer({ parts: ['On it. ', call('hangs')] }, 'The tests ended.')
+  await turns.say('Tidy up')
+  while (!(await live()).at(-1)!.metadata.finishedAt) await wait(2)
+  turns.stop()
+  await turns.rest()
+  await turns.tell(DATA_PART_SAMPLES.jobEvent)
+  await turns.rest()
+  expect(repliesOf(await turns.transcript()).at(-1)?.parts[0]).toMatchObject({ type: 'data-requestNote', data: { kind: 'stopped' } })
+})
+
 test('if something delays a stopped run, it still ends once, and the next message gets a new run', async () => {
   const held = Promise.withResolvers<void>()
   let begun = 0

@@ -14,8 +14,8 @@ import { opensTurn } from './opener.ts'
  * | a reply, including retries after a failure and summaries | continues the turn |
  * | news that arrived while the agent was working (`joinedMidTurn`) | continues the turn |
  * | the person's answer to something that the turn asked | continues the turn, even after its last text |
- * | other news (from a task, a process or an app) after a finished text | starts one, without an opener |
- * | other news after anything else (a call, a stop, a failure, other news) | continues the turn |
+ * | other news (from a task, a process or an app) after a finished text or a stop by the person | starts one, without an opener |
+ * | other news after anything else (a call, a failure, other news) | continues the turn |
  * | other news while a failed reply has none in its place | continues the turn, so that it can be asked for again |
  */
 export function turnSlices(messages: readonly TranscriptMessage[]): TranscriptMessage[][] {

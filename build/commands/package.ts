@@ -133,8 +133,11 @@ const architecture = ARCHITECTURES[process.arch]
 if (process.platform !== 'linux' || !architecture || spawnSync('dpkg-deb', ['--version']).status !== 0) {
   console.error('A package is made on Debian, Ubuntu and their like, with their program dpkg-deb.')
   process.exitCode = 1
-} else if (await buildApp()) process.exitCode = (await makePackage(architecture)) ? 0 : 1
-else process.exitCode = 1
+} else if (await buildApp()) {
+  // Where only packages are made, no app makes this folder, and without it, later builds remove nothing.
+  mkdirSync(path.join(root, 'dist/.apps'), { recursive: true })
+  process.exitCode = (await makePackage(architecture)) ? 0 : 1
+} else process.exitCode = 1
 
 async function makePackage(arch: string): Promise<boolean> {
   // In Debian's order, `~` makes a prerelease sort before its release.

@@ -168,7 +168,7 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
     async stopFind() {
       found = { text: '', active: 0 }
     },
-    zoomPdf: async () => false,
+    zoomPdf: async () => undefined,
     print: doing('print'),
     mute: async (isMuted) => change({ isMuted }),
     async answerDialog(isAccepted, answer) {

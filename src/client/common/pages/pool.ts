@@ -45,6 +45,8 @@ export type PooledGuest = {
    */
   moved?: { from: string; to: string } | undefined
   zoom: number
+  /** How large the viewer shows the PDF that the page is, once that is known. */
+  pdfZoom?: number | undefined
   /** The address that the person, and not the page itself, has asked for, and the one that is loading because of that. */
   askedAddress?: string | undefined
   addressOnWay?: string | undefined
@@ -228,7 +230,7 @@ export function handleGuestNews({ targetId, generation, name, event, state }: Gu
   const pooled = pool.get(targetId)
   if (pooled?.generation !== generation) return
   const isNew = !pooled.state
-  if (name === 'did-navigate') pooled.moved = undefined
+  if (name === 'did-navigate') pooled.moved = pooled.pdfZoom = undefined
   pooled.state = atNewPlace(state, pooled.moved)
   pooled.hasArrived ||= state.takesKeys && !/^about:blank(?:#|$)/.test(state.address)
   if (name === 'did-start-loading') {

@@ -1,14 +1,15 @@
-import { steppedZoom } from '../../../shared/zoom.ts'
-
 export type Direction = 'back' | 'forward'
 /** The shortcuts that can apply to a web page. */
 export type PageChord = Direction | 'printPage' | 'reloadPage' | 'zoomIn' | 'zoomOut' | 'zoomReset'
 
 /** The live page. Undefined while the page is unloaded. */
-export type PageGuest = { print: () => void; reload: () => void; zoom: () => number; setZoom: (factor: number) => void }
+export type PageGuest = {
+  print: () => void
+  reload: () => void
+  setZoom: (factor: number) => void
+  stepZoom: (direction: 'in' | 'out') => void
+}
 type KeyboardPage = { step: (direction: Direction) => void; guest?: PageGuest }
-
-export const PAGE_ZOOM = { min: 0.25, max: 5 } as const
 
 let find: () => KeyboardPage | undefined = () => undefined
 
@@ -41,7 +42,7 @@ export function runPageChord(chord: PageChord): boolean {
       return true
     case 'zoomIn':
     case 'zoomOut':
-      guest.setZoom(steppedZoom({ direction: chord === 'zoomIn' ? 'in' : 'out', factor: guest.zoom(), ...PAGE_ZOOM }))
+      guest.stepZoom(chord === 'zoomIn' ? 'in' : 'out')
       return true
   }
 }

@@ -125,6 +125,7 @@ export function trackGuest(one: HeldGuest) {
       takesKeys: false,
       isFullScreen: false,
       isCrashed: false,
+      isPdf: frame.mimeType === 'application/pdf',
       isFromForm: one.formLoads.has(frame.loaderId),
       ...(isLast && state.isLoading && { stage: 'committed' }),
     })

@@ -1,5 +1,5 @@
 import { Bug, Download, Printer, RotateCw, Search } from 'lucide-react'
-import { useCallback, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useSyncExternalStore } from 'react'
 import { isMacOS } from '../../../../shared/os-conventions.ts'
 import { resolveAccelerator, WINDOW_SHORTCUTS, type WindowShortcutId } from '../../../../shared/shortcuts.ts'
 import type { BrowserTargetId } from '../../../../shared/browser/targets.ts'
@@ -9,9 +9,8 @@ import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { DropdownMenuItem, DropdownMenuSeparator, DropdownMenuShortcut } from '../../../kit/ui/dropdown-menu.tsx'
 import { openFindInPage } from './page-find.tsx'
 import { PageViewAsMenu } from './page-view-as-menu.tsx'
-import { steppedZoom } from '../../../../shared/zoom.ts'
 import { ZoomLevelMenu, ZoomStepperControl } from '../../../common/pictures/zoom-controls.tsx'
-import { PAGE_ZOOM } from '../../../common/tabs/page-chords.ts'
+import { PAGE_ZOOM } from '../../../common/pages/guest-handle.ts'
 
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
@@ -22,7 +21,7 @@ export function PageMenuRows({ targetId }: { targetId: BrowserTargetId }) {
   const isAway = guest === undefined
   return (
     <>
-      <PageZoomRow onZoom={(factor) => guest?.setZoom(factor)} zoom={zoom} />
+      <PageZoomRow onStep={(direction) => guest?.stepZoom(direction)} onZoom={(factor) => guest?.setZoom(factor)} zoom={zoom} />
       <PageViewAsMenu disabled={isAway} targetId={targetId} />
       <DropdownMenuSeparator />
       <DropdownMenuItem disabled={isAway} onClick={() => openFindInPage(targetId)}>
@@ -58,19 +57,21 @@ const Chord = ({ of }: { of: WindowShortcutId }) => (
 function useGuestZoom(targetId: BrowserTargetId): number {
   const guest = useGuest(targetId)
   const follow = useCallback((onChange: () => void) => guest?.on('zoom-set', onChange) ?? (() => {}), [guest])
+  useEffect(() => guest?.refreshZoom(), [guest])
   return useSyncExternalStore(follow, () => guest?.zoom() ?? 1)
 }
 
-function PageZoomRow({ onZoom, zoom }: { onZoom: (factor: number) => void; zoom: number }) {
-  const step = (direction: 'in' | 'out') => onZoom(steppedZoom({ direction, factor: zoom, ...PAGE_ZOOM }))
+type PageZoomRowProps = { onStep: (direction: 'in' | 'out') => void; onZoom: (factor: number) => void; zoom: number }
+
+function PageZoomRow({ onStep, onZoom, zoom }: PageZoomRowProps) {
   return (
     <div className="flex items-center justify-between gap-4 pl-2 text-sm">
       Zoom
       <ZoomStepperControl
         canZoomIn={zoom < PAGE_ZOOM.max}
         canZoomOut={zoom > PAGE_ZOOM.min}
-        onZoomIn={() => step('in')}
-        onZoomOut={() => step('out')}
+        onZoomIn={() => onStep('in')}
+        onZoomOut={() => onStep('out')}
         readout={<ZoomLevelMenu {...PAGE_ZOOM} nested onSelect={onZoom} zoom={zoom} />}
         size="sm"
         tabIndex={-1}

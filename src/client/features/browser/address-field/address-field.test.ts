@@ -172,20 +172,21 @@ test('typed text first offers what Return opens, then pages, and finally what ot
     'app:the tour',
     'entry:/srv/Tour 2027',
     'entry:/srv/tour.md',
-    ...['tour bus', 'tours', 'a', 'b'].map((text) => `suggestion:${text}`),
     'own-search',
+    // A click on a row above must not reach one of these as they arrive, and send the words to others.
+    ...['tour bus', 'tours', 'a', 'b'].map((text) => `suggestion:${text}`),
   ])
   expect(ids(offered('tour', { apps: apps.slice(1) }))).toContain('app:detour')
   opened.length = 0
-  for (const index of [0, 1, 2, 4, 5, 6, 10]) rows.rows[index].run()
+  for (const index of [0, 1, 2, 4, 5, 6, 7]) rows.rows[index].run()
   expect(opened).toEqual([
     webSearchUrl('tour'),
     'http://www.choir.test/tour',
     'app tourbook',
     'folder /srv/Tour 2027',
     'file /srv/tour.md',
-    webSearchUrl('tour bus'),
     'own search tour',
+    webSearchUrl('tour bus'),
   ])
 })
 

@@ -110,9 +110,9 @@ function rowsForWords({ apps = [], canComplete, listed, pages, suggestions, type
       .map((app) => appRow(app, open)),
     ...nearby.map((entry) => entryRow(entry, listed!, open)),
     ...(first === search ? [] : [search]),
+    ownSearchRow(words, open),
     // Last, because they arrive later than the others, and must not move them.
     ...(isSearch ? suggestions.filter((text) => text !== words).slice(0, MOST_SUGGESTIONS) : []).map((text) => suggestionRow(text, open)),
-    ownSearchRow(words, open),
   ]
   return { rows, completion: completed ? completion : '' }
 }

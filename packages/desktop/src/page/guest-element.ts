@@ -39,6 +39,8 @@ type ControlledFrame = HTMLElement & {
   adopt?: () => void
   /** While files of the app are dragged, the main process passes them on to the page. */
   passFiles?: (isDragged: boolean) => void
+  /** The page's last dialog. The browser refuses it as soon as nothing in this window refers to it any more. */
+  lastDialog?: object
   /** The page has told whether it takes the files where they are now. */
   welcomeFiles?: (isWelcome: boolean) => void
 }
@@ -46,7 +48,7 @@ type FrameEvents = {
   audiostatechanged: { audible: boolean }
   close: object
   consolemessage: { message: string }
-  dialog: object
+  dialog: { dialog: object }
   loadabort: { url: string; isTopLevel: boolean; code: number; reason: string }
   newwindow: { targetUrl: string; windowOpenDisposition: string; initialWidth: number; initialHeight: number; window: OpenedWindow }
   permissionrequest: { permission: string; url?: string; request: { allow(): void; deny(): void; url?: string } }
@@ -154,7 +156,10 @@ function listen(frame: ControlledFrame, id: string) {
   frame.addEventListener('click', passOn)
   frame.addEventListener('auxclick', passOn)
   // The main process answers the dialog. Otherwise the element would refuse it at once.
-  on('dialog', (event) => event.preventDefault())
+  on('dialog', (event) => {
+    event.preventDefault()
+    frame.lastDialog = event.dialog
+  })
   // Prevent the browser's own menu. The page's frames report what is under the pointer.
   frame.contextMenus.addEventListener('show', (event) => event.preventDefault())
   on('permissionrequest', (event) => {

@@ -83,6 +83,8 @@ test('whoever types on when a page asks something answers nothing, and Enter ans
   await page.keyboard.press('Enter')
   await page.waitForTimeout(700)
   await page.keyboard.type(' 1 2 y')
+  await page.keyboard.press('Enter')
+  await page.waitForTimeout(700)
   expect(await calls()).toEqual([])
   await page.keyboard.press('Enter')
   await expect.poll(calls).toEqual([['answerDialog', { targetId: 'tab', isAccepted: true }]])

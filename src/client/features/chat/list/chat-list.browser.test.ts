@@ -162,6 +162,22 @@ test('a chat’s name has all the space up to its time, and keeps it when the ro
   expect(await page.evaluate(isOfRow, [before.x + before.width - 2, before.y + before.height / 2])).toBe(true)
 })
 
+test('the first word of a long Arabic name stays in sight beside the row’s buttons', async () => {
+  const page = await open('Chats')
+  const name = 'ميزانية رحلة الجوقة إلى بروكسل في الربيع القادم'
+  await page.evaluate((title) => (globalThis as Scene).change('chat-2', { title }), name)
+  const tour = row(page, name)
+  await tour.hover()
+  const controls = (await tour.getByRole('button', { name: 'Project', exact: true }).boundingBox())!
+  const firstLetter = await tour.getByText(name).evaluate((element) => {
+    const range = document.createRange()
+    range.setStart(element.firstChild!, 0)
+    range.setEnd(element.firstChild!, 1)
+    return range.getBoundingClientRect().right
+  })
+  expect(firstLetter).toBeLessThan(controls.x)
+})
+
 test('an archived chat disappears at once, and can be restored and archived again from the notice', async () => {
   const page = await open('Chats')
   // Notices only disappear when the test says so, however slow the computer is.

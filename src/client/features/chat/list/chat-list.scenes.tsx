@@ -177,6 +177,7 @@ function Inbox({ isOpen = true, width = 296 }: { isOpen?: boolean; width?: numbe
             opened.push(row.title)
             setChat(row)
           }}
+          onPopOut={(row) => opened.push(`${row.title} in a small window`)}
           openChat={chat?.id}
         />
       </div>

@@ -91,7 +91,7 @@ const ProjectRow = ({ chats, onOpen, project }: { chats: readonly ChatListRow[];
         <span className="min-w-0 flex-1 truncate" dir="auto">
           {project.name}
         </span>
-        <span className="text-xs text-muted-foreground tabular-nums group-focus-within/project:invisible group-hover/project:invisible">
+        <span className="min-w-2.5 text-right text-xs text-muted-foreground tabular-nums group-focus-within/project:invisible group-hover/project:invisible">
           {chats.length || ''}
         </span>
       </button>

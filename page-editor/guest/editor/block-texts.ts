@@ -1,4 +1,4 @@
-import { drawBlanks, lettersOf, shownText, type Between, type Letter } from '../../../src/shared/page-editor/letters.ts'
+import { drawBlanks, lettersOf, markCaret, shownText, type Between, type Letter } from '../../../src/shared/page-editor/letters.ts'
 import type { PageElement, PageTextNode } from '../../../src/shared/page-editor/page-source.ts'
 import { isElement, ownNodes } from './screen.ts'
 
@@ -26,6 +26,7 @@ export function blockTextsOf(source: string, block: Element, node: PageElement, 
   let isTold = true
 
   function add(shown: Text, start: number, letters: Letter[], isExact: boolean, line: (Letter[] | Between)[]) {
+    if (!isExact && caretAt !== undefined) markCaret(letters, caretAt - start)
     texts.push({ node: shown, start, letters, isExact })
     line.push(isExact ? 'thing' : letters)
   }

@@ -47,11 +47,8 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     if (text.node.data !== shown) text.node.data = shown
   }
   texts.forEach(draw)
-  // A line break at the end of a block shows no line of its own, but the caret needs one.
   const filler = document.createElement('br')
   filler.setAttribute(OWN_ATTRIBUTE, '')
-  const last = texts.at(-1)
-  if (last && !last.letters.length && last.node.previousSibling?.nodeName === 'BR') last.node.after(filler)
   block.contentEditable = 'true'
   block.spellcheck = false
   block.style.setProperty('white-space', isUnbroken ? 'pre' : 'pre-wrap', 'important')
@@ -138,6 +135,10 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     return [{ text: behind, from: at, to: at }]
   }
   const setCaret = ({ at, text }: Place) => {
+    const { data, nextSibling, previousSibling } = text.node
+    const isOnNewLine = data ? at === data.length && data.endsWith('\n') : previousSibling?.nodeName === 'BR'
+    // A line break at the end of a block shows no line of its own, but the caret needs one.
+    if (isOnNewLine && text === texts.at(-1) && nextSibling?.nodeName !== 'BR') quietly(() => text.node.after(filler))
     getSelection()?.collapse(text.node, Math.min(at, text.node.length))
     noteCaret()
   }

@@ -1,7 +1,7 @@
 import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
 import { parseFragment } from 'parse5'
 import { expect, test } from 'vitest'
-import { drawBlanks, lettersOf, shownText, sourceText, replaceLetters } from './letters.ts'
+import { drawBlanks, lettersOf, markCaret, shownText, sourceText, replaceLetters } from './letters.ts'
 
 const drawn = (source: string) => drawBlanks([lettersOf(source)])[0]
 const readBack = (source: string) => {
@@ -21,6 +21,16 @@ test.each([
 })
 
 test.each([
+  ['\n  One  ', 'One '],
+  ['\n  ', ''],
+  ['One \n two', 'One two'],
+])('the space at the end of %j is shown while the person types there', (source, shown) => {
+  const letters = lettersOf(source)
+  markCaret(letters, source.startsWith('One') ? 4 : source.length)
+  expect(shownText(drawBlanks([letters])[0])).toBe(shown)
+})
+
+test.each([
   ['a & b', 2, 3, 'lt;', 'a lt; b'],
   ['a &', 3, 3, 'lt;', 'a &amp;lt;'],
   ['a < b', 3, 4, '', 'a &lt;b'],
@@ -31,6 +41,11 @@ test.each([
   const { edit, letters } = replaceLetters(drawn(source), { from, to, insert })
   expect(sourceText(letters)).toBe(after)
   expect(source.slice(0, edit.from) + edit.insert + source.slice(edit.to)).toBe(after)
+})
+
+test('a line break that is typed in a preformatted text is written as the others there', () => {
+  const typed = (source: string) => replaceLetters(lettersOf(source), { from: 1, to: 1, insert: '\n' }).edit.insert
+  expect([typed('a\r\nb'), typed('a\nb')]).toEqual(['\r\n', '\n'])
 })
 
 test('whatever is typed, the source matches the screen', () => {

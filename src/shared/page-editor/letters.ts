@@ -40,6 +40,13 @@ export const sourceText = (letters: readonly Letter[]): string => letters.map(({
 /** What separates the texts of a block: a line break, or something that appears among the words, such as a picture. */
 export type Between = 'break' | 'thing'
 
+/** Marks where the person goes on typing, so that a space before it is shown even at the end of a line. */
+export function markCaret(letters: Letter[], place: number): void {
+  let [at, counted] = [0, 0]
+  while (at < letters.length && counted < place) counted += letters[at++].source.length
+  if (counted === place) letters.splice(at, 0, { shown: '', source: '' })
+}
+
 /** Returns the texts of a block, with white space collapsed as the browser shows it. */
 export function drawBlanks(texts: readonly (readonly Letter[] | Between)[]): Letter[][] {
   const drawn: Letter[][] = []
@@ -63,7 +70,8 @@ export function drawBlanks(texts: readonly (readonly Letter[] | Between)[]): Let
     const letters: Letter[] = []
     let run: Letter | undefined
     for (const { shown, source } of text) {
-      if (!BLANKS.test(shown)) {
+      if (!source) last = run = undefined
+      else if (!BLANKS.test(shown)) {
         letters.push((last = { shown, source }))
         run = undefined
         isAfterBlank = false
@@ -103,7 +111,8 @@ export function replaceLetters(letters: readonly Letter[], { from, insert, to }:
     start = behind || Math.max(0, start)
     end = start
   }
-  const typed = Array.from(insert, (letter) => ({ shown: letter, source: escaped(letter) }))
+  const lineBreak = letters.some(({ source }) => source === '\r\n') ? '\r\n' : '\n'
+  const typed = Array.from(insert, (letter) => ({ shown: letter, source: letter === '\n' ? lineBreak : escaped(letter) }))
   const spoiled = spoiledBefore(letters, start, sourceText([...typed, ...letters.slice(end, end + LONGEST_ENTITY)]))
   if (spoiled !== undefined) {
     const { shown: own } = letters[spoiled]

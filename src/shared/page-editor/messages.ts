@@ -23,6 +23,9 @@ export const EARLY_KEYS: Partial<Record<string, string>> = {
   Home: '\uF729',
   End: '\uF72B',
 }
+/** The line breaks and tabs of a pasted text aren't presses of keys, so they are stored as others that nobody types. */
+export const earlyPaste = (text: string): string => text.replace(/\r\n?|\n/g, '\uF8FD').replaceAll('\t', '\uF8FE')
+export const pastedEarly = (text: string): string => text.replaceAll('\uF8FD', '\n').replaceAll('\uF8FE', '\t')
 
 /** What the editor in a page needs to start. */
 const PageEditorBootSchema = z.object({

@@ -64,6 +64,8 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
   let sent: { text: string; steps: number }[] = []
   /** What has been typed in the last step, if that can go on. */
   let typed = NOTHING_TYPED
+  /** The number of changes so far that one undo takes back together. */
+  let together: number | undefined
   const before = KeptPageTextSchema.safeParse(kept).data
   if (before && leadsTo(before, text)) ({ disk, redo: redos, undo: undos, unsaved } = before)
   else if (text !== disk.text) unsaved = [stepBetween(disk.text, text)]
@@ -135,13 +137,25 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
       const last = undos.at(-1)
       take(step)
       const isTypedOn = kind === 'words' && typed !== NOTHING_TYPED && now() - typed.at < STEP_PAUSE_MS && !next.isNewStep
-      const isMore = isTypedOn && last?.kind === 'words' && goesOn(reversedStep(last), step)
+      const isMore = last && (together || (isTypedOn && last.kind === 'words' && goesOn(reversedStep(last), step)))
+      if (together !== undefined) together++
       if (isMore) undos.splice(-1, 1, joined(reversedStep(step), last))
       else undos = [...undos, reversedStep(step)].slice(-KEPT_STEPS)
       redos = []
       if (kind !== 'words') typed = NOTHING_TYPED
       else typed = isMore ? next.typed : typeOn(NOTHING_TYPED, words, now()).typed
       return go
+    },
+    /** The next change isn't undone together with what was typed before. */
+    endStep: () => void (typed = NOTHING_TYPED),
+    /** Lets one undo take back all that `act` changes. */
+    inOneStep(act: () => void): void {
+      together = 0
+      try {
+        act()
+      } finally {
+        together = undefined
+      }
     },
     undo: () => stepBack(undos, redos),
     redo: () => stepBack(redos, undos),

@@ -1,5 +1,5 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
-import { EARLY_KEYS, type EarlyWords } from '../../../../shared/page-editor/messages.ts'
+import { EARLY_KEYS, earlyPaste, type EarlyWords } from '../../../../shared/page-editor/messages.ts'
 import type { PooledGuest } from '../../../common/pages/pool.ts'
 import { scrollOnArrival } from '../tabs/reload-keeping-scroll.ts'
 
@@ -44,8 +44,6 @@ export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: ()
     if (!words.length) words.push({ text: '' })
     words[words.length - 1].text += text
   }
-  /** Adds a whole piece of text. A tab in it becomes a space, because a tab key would move the focus. */
-  const addWords = (text: string) => add(text.replace(/\s*[\r\n]\s*|\t/g, ' '))
   function type(event: KeyboardEvent) {
     const letter = EARLY_KEYS[event.key] ?? event.key
     if (event.ctrlKey || event.metaKey || event.isComposing || letter.length !== 1) return
@@ -58,12 +56,12 @@ export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: ()
   function input(event: InputEvent) {
     if (event.isComposing) return
     event.preventDefault()
-    addWords(event.data ?? event.dataTransfer?.getData('text/plain') ?? '')
+    add(earlyPaste(event.data ?? event.dataTransfer?.getData('text/plain') ?? ''))
   }
   function composed({ data }: CompositionEvent) {
     const isAwaited = composition?.isAwaited
     composition = undefined
-    addWords(data)
+    add(earlyPaste(data))
     if (!isAwaited) return
     end()
     keyCame()

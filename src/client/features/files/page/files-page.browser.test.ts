@@ -185,6 +185,7 @@ test('copied and cut files arrive where they are pasted, and undo restores every
   // Undoes the folder's name, the folder, the trash, the name, the move and the copy.
   for (let times = 0; times < 6; times++) await page.keyboard.press('Control+z')
   await expect.poll(() => [ls(), ls('Tour')]).toEqual([['Tour', 'a.txt', 'b.txt'], []])
+  await expect.poll(() => toasts(page)).toContain('Moved “a.txt” to the Trash')
   await page.keyboard.press('Control+z')
   await expect.poll(() => toasts(page)).toContain('There is nothing to undo')
 })

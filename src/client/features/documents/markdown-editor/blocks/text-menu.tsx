@@ -31,7 +31,8 @@ export function TextMenuContent({ view, ...props }: TextMenuContentProps) {
       align="start"
       onCloseAutoFocus={(event) => {
         event.preventDefault()
-        view.focus()
+        // The menu has faded out by now, and the person may already be in another one.
+        if (document.activeElement === document.body) view.focus()
       }}
       onKeyDownCapture={(event) => {
         if (!isWritten(event)) return

@@ -677,7 +677,8 @@ test('a message that a page shows the person stays until they have read it, and 
   await ask('Runtime.evaluate', { expression: 'document.title' }, sessionId)
   guest.tellCommandEvent('Page.javascriptDialogOpening', { type: 'alert', message: dialog.message })
   guest.change({ dialog })
-  for (const [method, params] of [['Page.handleJavaScriptDialog', { accept: true }], ['DOM.getDocument']] as const)
+  // In the browser, all of them would wait until then.
+  for (const [method, params] of [['Page.handleJavaScriptDialog', { accept: true }], ['DOM.getDocument'], ['DOM.enable']] as const)
     expect((await ask(method, params, sessionId)).error?.message).toContain('It is theirs to answer')
   expect(isTold()).toBe(false)
   guest.change({ dialog: undefined })

@@ -4,6 +4,7 @@ import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import { isPageWork } from '../../guests/commands/page-work.ts'
+import { whileAsking } from '../../guests/commands/person-first.ts'
 import { MAIN_REFUSALS } from '../../guests/commands/refusals.ts'
 import { programTabId, tabIdOfProgram } from '../tab-ids.ts'
 import { createAttachedTabs, type AttachedTab } from './attached-tabs.ts'
@@ -238,6 +239,8 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
       tabs.noteTabCommand(tabId, of)
       if (standIn || (startTab !== undefined && startTab !== tabId)) inTurn(closeStartTab)
     }
+    const asked = whileAsking(tabId, { method, params, frame: sessionId === entry.sessionId ? undefined : sessionId })
+    if (asked) return refuse(asked.message)
     const run = async () => {
       const session = entry.session ?? (await attached.sessionOf(entry))
       return session ? session.run(request) : refuse(`Tab ${tabId} is closed; there is no page to act on.`)

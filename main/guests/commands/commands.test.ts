@@ -122,6 +122,16 @@ test('a page with an open dialog gets no input, but releases pressed keys, and d
   expect(await other).toBe('put away')
 })
 
+test('an agent that reads a page as it asks the person something doesn’t wait for their answer', async () => {
+  const { answers, guest, send } = await openPage()
+  presses.note('page', { by: 'person', at: Date.now() })
+  onTestFinished(() => presses.forget('page'))
+  answers['DOM.getDocument'] = () => new Promise(() => {})
+  const reading = send('DOM.getDocument')
+  guest.change({ dialog: { kind: 'confirm', message: 'Delete?', text: '' } })
+  await expect(reading).rejects.toThrow('It is theirs to answer')
+})
+
 test('an agent’s keys never go into what the person wrote, however long ago, but it may work beside that', async () => {
   const { entry, guest } = await openPage()
   Object.assign(guest, { isInTheirText: async () => true })

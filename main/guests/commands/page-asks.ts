@@ -19,18 +19,19 @@ export const isBlocking = ({ kind }: GuestDialog): boolean => kind === 'alert' |
 const isTheirs = ({ kind }: GuestDialog) => kind === 'confirm' || kind === 'prompt'
 
 /**
- * Waits for a page's answer to a script, but throws at once if the page opens a dialog that the agent's program doesn't close by itself.
+ * Waits for a page's answer to an agent's command, but throws at once if the page asks the person something. If the command is a script, the
+ * same goes for a dialog of the agent's own that its program doesn't close by itself.
  */
 export async function unlessAsked<Value>(
   guest: Pick<Guest, 'on' | 'state'>,
   answer: Promise<Value>,
-  isAgents: () => boolean,
+  { isAgents, isScript }: { isAgents: () => boolean; isScript: boolean },
 ): Promise<Value> {
   const { promise: asked, reject } = Promise.withResolvers<never>()
   function look({ dialog }: GuestState) {
     if (!dialog || !isBlocking(dialog)) return
     if (!isAgents()) reject(pageAsksPerson(dialog))
-    else if (isTheirs(dialog)) reject(pageAsks(dialog))
+    else if (isScript && isTheirs(dialog)) reject(pageAsks(dialog))
   }
   const stop = guest.on('changed', look)
   look(guest.state())

@@ -1,5 +1,7 @@
+import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 import { isAgentsPage } from '../last-user.ts'
+import { guests } from '../registry.ts'
 import { isBlocking, pageAsksPerson } from './page-asks.ts'
 import { isPageWork } from './page-work.ts'
 
@@ -29,19 +31,33 @@ function scriptIn(method: string, params: object): string {
 const isInput = (method: string, params: { type?: unknown }): boolean =>
   (method.startsWith('Input.') && !ENDS.has(params.type)) || OF_ELEMENTS.has(method) || ACTS.test(scriptIn(method, params))
 
+const leavesPage = ({ frame, method, params }: Command): boolean =>
+  (LEAVES.has(method) && frame === undefined && !('frameId' in params)) || LEADS_ELSEWHERE.test(scriptIn(method, params))
+
+/**
+ * What an agent is told while a page waits for the person's answer to its dialog. Until then, the page answers nothing, not even the
+ * housekeeping of the agent's program.
+ */
+export function whileAsking(targetId: BrowserTargetId, command: Command): Error | undefined {
+  const { dialog } = guests.contentsOf(targetId)?.state() ?? {}
+  if (!dialog || !isBlocking(dialog) || isAgentsPage(targetId)) return undefined
+  return leavesPage(command) ? new Error(PAGE_IS_FILLED_IN) : pageAsksPerson(dialog)
+}
+
 /**
  * Throws if an agent's command would get in the way of a person who uses the same page. An action's first command already does, so that no
  * half of it is done.
  */
-export async function letPersonGoFirst({ guestContents: guest, targetId }: GuestEntry, { frame, method, params }: Command): Promise<void> {
+export async function letPersonGoFirst({ guestContents: guest, targetId }: GuestEntry, command: Command): Promise<void> {
   if (!guest) return
-  const leaves = (LEAVES.has(method) && frame === undefined && !('frameId' in params)) || LEADS_ELSEWHERE.test(scriptIn(method, params))
+  const { method, params } = command
   const { dialog } = guest.state()
   if (dialog && isBlocking(dialog)) {
-    if (isPageWork(method, params) && !isAgentsPage(targetId)) throw leaves ? new Error(PAGE_IS_FILLED_IN) : pageAsksPerson(dialog)
+    const asked = isPageWork(method, params) ? whileAsking(targetId, command) : undefined
+    if (asked) throw asked
     return
   }
-  if (leaves && ((await guest.holdsOffAgent()) || (await guest.holdsEntries()))) throw new Error(PAGE_IS_FILLED_IN)
+  if (leavesPage(command) && ((await guest.holdsOffAgent()) || (await guest.holdsEntries()))) throw new Error(PAGE_IS_FILLED_IN)
   if (!isInput(method, params)) return
   if (await guest.holdsOffAgent()) throw new Error(PERSON_IS_WRITING)
   if (WRITES.has(method) && (await guest.isInTheirText())) throw new Error(TEXT_IS_THEIRS)

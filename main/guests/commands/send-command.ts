@@ -60,7 +60,7 @@ export async function sendCommand(command: Command): Promise<unknown> {
   if (override && frame !== undefined) throw new Error(`${method} works on the whole tab, not inside a frame. Send it to the tab itself.`)
   await moveTaken(entry, method, params)
   await pageRead(entry, method, params)
-  const result = await (override
+  const answer = override
     ? override({
         entry,
         params: params as Record<string, unknown>,
@@ -70,19 +70,19 @@ export async function sendCommand(command: Command): Promise<unknown> {
         drawing,
         logger,
       })
-    : forwardToDebugger(command))
+    : forwardToDebugger(command)
+  const { guestContents: guest, targetId } = entry
+  const result = await (guest && isPageWork(method, params)
+    ? unlessAsked(guest, answer, { isAgents: () => isAgentsPage(targetId), isScript: method === 'Runtime.evaluate' })
+    : answer)
   showAgentAction(entry, method, params, frame)
   return result
 }
 
 async function forwardToDebugger({ entry, frame, logger, method, params, road }: Command): Promise<unknown> {
   if (method.startsWith('Input.')) return sendInput({ entry, frame, logger, method, params, road })
-  if (method === 'Runtime.evaluate') {
-    const answer = runScript({ params, targetId: entry.targetId, send: (other, given) => road(other, given, frame) })
-    return entry.guestContents && isPageWork(method, params)
-      ? unlessAsked(entry.guestContents, answer, () => isAgentsPage(entry.targetId))
-      : answer
-  }
+  if (method === 'Runtime.evaluate')
+    return runScript({ params, targetId: entry.targetId, send: (other, given) => road(other, given, frame) })
   const result = await road(method, params, frame)
   if (method === 'DOM.getBoxModel') noteMeasuredElement({ entry, frame, params }, result)
   return result

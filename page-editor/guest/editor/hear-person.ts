@@ -52,7 +52,7 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     if (target.closest(SHUT)) return { why: NOT_HERE }
     const words = wordsAt(target, x, y)
     if (words) return { block: blockContaining(words.offsetNode.parentElement) }
-    return target.childNodes.length ? {} : { block: blockContaining(target) }
+    return target.textContent.trim() || target.querySelector(':not(br)') ? {} : { block: blockContaining(target) }
   }
   function wordsAt(within: Element, x: number, y: number): CaretPosition | undefined {
     const near = document.caretPositionFromPoint(x, y)

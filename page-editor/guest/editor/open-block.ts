@@ -23,7 +23,11 @@ type BlockServices = {
 export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockServices, caretAt?: number) {
   const entry = screen.entryOf(block)
   if (!entry || !screen.isAsWritten(block, entry.node)) return undefined
-  const found = blockTextsOf(screen.text(), block, entry.node, caretAt)
+  const { endTag, startTag } = entry.loc
+  const textsFor = (place?: number) => blockTextsOf(screen.text(), block, entry.node, place)
+  let found = textsFor(caretAt)
+  // An empty table cell, for example.
+  if (found?.length === 0 && endTag) found = textsFor(startTag.endOffset)
   if (!found?.length) return undefined
   const texts = found
   const before = {

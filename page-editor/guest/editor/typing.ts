@@ -75,7 +75,7 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
     if (elementAround(range)?.closest('pre')) return put(range, words)
     const { collapsed, startContainer: text, startOffset: at } = range
     const isAtStart = collapsed && at === 0
-    const isAtEnd = collapsed && text instanceof Text && at === text.length
+    const isAtEnd = collapsed && (!(text instanceof Text) || at === text.length)
     const lines = words
       // A copied line, cell or paragraph often ends with a line break. That only counts where a whole line is put before or behind another.
       .replace(/^\n+/, isAtEnd && !isAtStart ? '\n' : '')

@@ -137,13 +137,14 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
       const last = undos.at(-1)
       take(step)
       const isTypedOn = kind === 'words' && typed !== NOTHING_TYPED && now() - typed.at < STEP_PAUSE_MS && !next.isNewStep
-      const isMore = last && (together || (isTypedOn && last.kind === 'words' && goesOn(reversedStep(last), step)))
+      const isSameAct = (together ?? 0) > 0
+      const isMore = last && (isSameAct || (isTypedOn && goesOn(reversedStep(last), step)))
       if (together !== undefined) together++
       if (isMore) undos.splice(-1, 1, joined(reversedStep(step), last))
       else undos = [...undos, reversedStep(step)].slice(-KEPT_STEPS)
       redos = []
-      if (kind !== 'words') typed = NOTHING_TYPED
-      else typed = isMore ? next.typed : typeOn(NOTHING_TYPED, words, now()).typed
+      if (kind === 'words') typed = isMore ? next.typed : typeOn(NOTHING_TYPED, words, now()).typed
+      else if (!isSameAct) typed = NOTHING_TYPED
       return go
     },
     /** The next change isn't undone together with what was typed before. */

@@ -45,6 +45,11 @@ export function boundMarkup(text: string): string {
 
 const countMarks = (text: string) => text.match(INLINE_MARK)?.length ?? 0
 
+/** Makes parsers read the marks at some places as text. */
+export const withPlainMarks = (text: string, places: readonly number[]): string =>
+  places.map((at, index) => text.slice(index ? places[index - 1] + 1 : 0, at) + standInFor(text[at])).join('') +
+  text.slice(places.length ? places[places.length - 1] + 1 : 0)
+
 export const withMarks = (text: string): string =>
   text.replace(STAND_INS, (standIn) => MARKS[standIn.charCodeAt(0) - FIRST_STAND_IN] ?? standIn)
 

@@ -29,6 +29,12 @@ test.each([
     '<p>plan, <a href="https://a.test/?a&#38;b">shop</a>, <a href="https://b.test">https://b.test</a> map</p>',
     'plan, shop (https://a.test/?a&b), https://b.test map',
   ],
+  [
+    'From <Mill Lane> to\n<user>, H<sub>2</sub>O <answer>no</answer> <!-- <a b> --> `<x>`\n\n<Old Gate>',
+    '<p>From &#60;Mill Lane&#62; to<br>\n&#60;user&#62;, H<sub>2</sub>O no  <code>&#60;x&#62;</code></p><p>&#60;Old Gate&#62;</p>',
+    'From <Mill Lane> to\n<user>, H2O no <x>\n\n<Old Gate>',
+  ],
+  ['<result>\n\nYes\n\n</result>', '<p>Yes</p>', 'Yes'],
   ['<div style="color: red" onclick="x()">a<script>b</script></div>', '<div>a</div>', 'a'],
 ])('%j is copied in both forms', async (markdown, html, text) => {
   const forms = await formsOfMarkdown(markdown, { isReply: true })

@@ -5,7 +5,7 @@ import remarkFrontmatter from 'remark-frontmatter'
 import remarkParse from 'remark-parse'
 import remarkRehype, { defaultHandlers, type Options as RehypeOptions } from 'remark-rehype'
 import { unified } from 'unified'
-import { boundMarkup, readBounded } from '@tesselwick/shared/bounded-markup.ts'
+import { boundMarkup, readBounded, withPlainMarks } from '@tesselwick/shared/bounded-markup.ts'
 import { MARKDOWN_SYNTAX } from '@tesselwick/shared/markdown/syntax.ts'
 import type { MarkdownBlock } from '../streaming/document.ts'
 import { withoutHalfWritten } from '../streaming/half-written.ts'
@@ -26,14 +26,14 @@ type BlockOptions = { isArriving?: boolean; /** Whether a line break in a paragr
 
 /** The safe element tree of a block. For a long block that is growing, unchanged elements stay the same objects. */
 export function blockTree(block: MarkdownBlock, stages: LoadedStages, { isArriving = false, keepsLines = false }: BlockOptions = {}): Root {
-  const { end, growth, references } = block
+  const { end, growth, references, words = [] } = block
   const source = withoutLongTail(block.source)
   const code = isArriving || source.length > 2000 ? fencedBlock(source) : undefined
   if (code) return isArriving ? withArrivingFences(code, source) : code
   const reader = readerOf(references, stages, { isArriving, keepsLines })
   // The numbers of footnotes depend on all of the text before them, so such a block is parsed as a whole.
   const grown = end && growth && !references?.notes ? growingTree(source, end, growth, reader) : undefined
-  const tree = grown ?? reader.elements(reader.end('', source))
+  const tree = grown ?? reader.elements(reader.end('', withPlainMarks(source, words)))
   const [first] = tree.children
   if (block.goesOn && first?.type === 'element') first.properties.className = ['goes-on']
   return tree

@@ -15,7 +15,12 @@ const inlineFormula = $nodeSchema('math_inline', () => ({
   inline: true,
   atom: true,
   attrs: { value: { default: '', validate: 'string' } },
-  parseDOM: [{ tag: 'span[data-type="math_inline"]', getAttrs: (element) => ({ value: element.dataset.value ?? '' }) }],
+  parseDOM: [
+    {
+      tag: 'span[data-type="math_inline"]',
+      getAttrs: ({ dataset, textContent }) => ({ value: dataset.value ?? textContent.slice(2, -2) }),
+    },
+  ],
   toDOM: ({ attrs: { value } }) => ['span', { 'data-type': 'math_inline', 'data-value': value }, `$$${value}$$`],
   parseMarkdown: {
     match: ({ type }) => type === 'inlineMath',

@@ -7,6 +7,28 @@ import { buttonVariants } from '../../../../kit/ui/button.tsx'
 import { editInlineSource } from './edit-source.ts'
 import { balance, sanitizedTree } from './html-tree.ts'
 
+/**
+ * The window's sanitiser removes an attribute with the end of a comment in it, so copies hold the source encoded, too. Without a source, there is
+ * only text.
+ */
+export const copiedHtmlSource = htmlSchema.extendSchema((before) => (ctx) => ({
+  ...before(ctx),
+  toDOM: ({ attrs: { value } }) => [
+    'span',
+    { 'data-type': 'html', 'data-value': value, 'data-source': encodeURIComponent(String(value)) },
+    String(value),
+  ],
+  parseDOM: [
+    {
+      tag: 'span[data-type="html"]',
+      getAttrs({ dataset: { source, value } }) {
+        const written = source === undefined ? value : decodeURIComponent(source)
+        return written ? { value: written } : false
+      },
+    },
+  ],
+}))
+
 /** Shows the safe part of the HTML in a document. A click opens its source. */
 export const htmlView = (resolveSrc: (address: string) => string) =>
   $view(htmlSchema.node, () => (node, view, getPos): NodeView => {

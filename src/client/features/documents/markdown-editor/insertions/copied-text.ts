@@ -2,6 +2,7 @@ import { serializerCtx } from '@milkdown/kit/core'
 import type { Ctx } from '@milkdown/kit/ctx'
 import { DOMSerializer, type Fragment, type Node, type Slice } from '@milkdown/kit/prose/model'
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { endedIn, wordsInBrackets } from '@tesselwick/shared/markdown/words-in-brackets.ts'
 import { formsAtOnce, prepareForms } from '../../../../common/markdown/copy/forms-of-markdown.ts'
 import { hostPathOfHref } from '../../../../common/links/targets/open-target.ts'
 import { markFigures } from '../../../../kit/tools/cell-figures.ts'
@@ -52,6 +53,7 @@ class CopySerializer extends DOMSerializer {
       const address = this.#host.resolveSrc(written)
       if (address && address !== written) Object.assign(image, { src: address }).dataset.written = written
     }
+    drawTags(copied)
     takeNotesAlong(this.#ctx, copied)
     for (const task of copied.querySelectorAll<HTMLElement>('li[data-item-type="task"]')) {
       const box = Object.assign(document.createElement('span'), { textContent: task.dataset.checked === 'true' ? '☑ ' : '☐ ' })
@@ -68,6 +70,31 @@ class CopySerializer extends DOMSerializer {
   }
 }
 
+/** The document's own HTML, which it keeps as its source, works in the copy, too. Words in angle brackets stay words. */
+function drawTags(copied: ParentNode): void {
+  const tags = Array.from(copied.querySelectorAll<HTMLElement>('[data-type="html"]'))
+  const ended = endedIn(tags.map(({ dataset }) => dataset.value).join(' '))
+  const drawn = new Map<string, string>()
+  for (const tag of tags) {
+    const { value = '' } = tag.dataset
+    if (wordsInBrackets(value).length) {
+      if (!wordsInBrackets(value, ended).length) tag.textContent = ''
+      continue
+    }
+    if (!drawn.has(value)) drawn.set(value, formsAtOnce(value, false).html)
+    tag.innerHTML = drawn.get(value) ?? ''
+    const element = tag.firstElementChild as HTMLElement | null
+    const after = Array.from(tag.parentNode?.childNodes ?? [])
+    after.splice(0, after.indexOf(tag) + 1)
+    const end = after.findIndex((node) => node instanceof HTMLElement && node.dataset.value === `</${element?.localName}>`)
+    if (!element || end < 0) continue
+    element.dataset.drawn = 'tag'
+    element.append(...after.slice(0, end))
+    // What is within the tag itself isn't read when the document gets its copy back.
+    tag.after(element)
+  }
+}
+
 /**
  * Reads copied HTML for a document in `folder`. Pictures keep their address if it leads to the same file from there. The window's sanitiser
  * removes the addresses of others' files, so these go to the parser in `data-file`.
@@ -76,6 +103,7 @@ export function readCopied(html: string, folder: string): string {
   if (!/\sdata-(?:drawn|file|written)=|\ssrc\s*=\s*["']?file:/i.test(html)) return html
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const box of body.querySelectorAll('[data-drawn="box"]')) box.remove()
+  for (const tag of body.querySelectorAll('[data-drawn="tag"]')) tag.replaceWith(...tag.childNodes)
   for (const image of body.querySelectorAll<HTMLImageElement>('img[data-file], img[src^="file:" i]')) {
     const { file = image.getAttribute('src') ?? '', written } = image.dataset
     const isSame = written !== undefined && hostPathOfHref(written, folder) === hostPathOfFileUrl(file)

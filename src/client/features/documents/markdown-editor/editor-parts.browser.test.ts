@@ -25,7 +25,7 @@ const pasteInto = (page: Page, given: Record<string, string>, picture?: string) 
     ([data, name]) => {
       const clipboardData = new DataTransfer()
       for (const [type, text] of Object.entries(data)) clipboardData.setData(type, text)
-      if (name) clipboardData.items.add(new File([new Uint8Array(9)], name, { type: 'image/png' }))
+      if (name) clipboardData.items.add(new File([new Uint8Array(9)], name, { type: `image/${name.split('.')[1]}` }))
       const event = new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData })
       document.querySelector('.ProseMirror')!.dispatchEvent(event)
     },
@@ -233,6 +233,38 @@ test('pasted and dropped pictures are saved next to the document and appear at o
     \`\`\`
     "
   `)
+})
+
+test('pasted pictures stand in their order before what is typed straight on, whichever is saved first', { timeout: 60_000 }, async () => {
+  const page = await openDocument()
+  const end = async () => {
+    const file = decodeURIComponent(await fileOf(page))
+    return file.slice(file.indexOf('The ', file.indexOf('remark'))).replace(/Pasted image \d+/g, '')
+  }
+  const pictures = page.locator('.ProseMirror .md-image img')
+  const count = await pictures.count()
+  const typeBetween = async (takes: number[], begin: string, then: string) => {
+    const before = await pictures.count()
+    await page.evaluate((times) => void Object.assign(window, { takes: times }), takes)
+    await pasteInto(page, {}, 'a.png')
+    await pasteInto(page, {}, 'b.gif')
+    await page.keyboard.type(begin)
+    await expect.poll(() => pictures.count()).toBe(before + 2)
+    await page.keyboard.type(then)
+  }
+  await page.getByText('The end.').click()
+  await page.keyboard.press('End')
+  await typeBetween([600, 200], ' Gh', 'ent')
+  expect(await end()).toBe('The end.![](.png)![](.gif) Ghent\n')
+  await page.keyboard.press('Enter')
+  await typeBetween([200, 600], 'Br', 'uges')
+  expect(await end()).toBe('The end.![](.png)![](.gif) Ghent\n\n![](.png)![](.gif)Bruges\n')
+  // They take the place of selected words, and so does what is typed.
+  await page.getByText('Bruges').dblclick()
+  await typeBetween([600, 200], 'Li', 'er')
+  await typeBetween([0, 0], '', '!')
+  expect((await end()).split('\n\n')[1]).toBe('![](.png)![](.gif)![](.png)![](.gif)Lier![](.png)![](.gif)!\n')
+  expect(await pictures.count()).toBe(count + 8)
 })
 
 test('a dropped picture goes where the line shows, in a paragraph of its own', { timeout: 60_000 }, async () => {

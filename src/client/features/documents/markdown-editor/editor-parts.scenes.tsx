@@ -74,7 +74,7 @@ export function Parts() {
   const [frontMatter, setFrontMatter] = useState({ text: '', revision: 0 })
 
   useEffect(() => {
-    const state = Object.assign(window as unknown as Scene, { file: DOCUMENT, added: [], opened: [] })
+    const state = Object.assign(window as unknown as Scene, { file: DOCUMENT, added: [], opened: [], takes: [] })
     void open(state, root.current!, (text) => setFrontMatter(({ revision }) => ({ text, revision: revision + 1 }))).then((made) => {
       state.leave = async () => {
         flushSync(() => setOpened(undefined))
@@ -102,6 +102,8 @@ export interface Scene {
   file: string
   added: { name?: string; from?: string; size: number }[]
   opened: string[]
+  /** How long it takes to add each of the next files. */
+  takes: number[]
   session: EditorSession
   /** Closes the document like a tab does. */
   leave: () => Promise<void>
@@ -117,9 +119,10 @@ async function open(state: Scene, root: HTMLElement, onFrontMatter: (frontMatter
         state.file = content
         return { ok: true, version: String(++version) }
       }),
-      addFile: os.handler(({ input }) => {
+      addFile: os.handler(async ({ input }) => {
         const { content, from, name } = input as unknown as { content?: string; from?: string; name?: string }
         state.added.push({ name, from, size: content?.length ?? 0 })
+        await new Promise((resolve) => setTimeout(resolve, state.takes.shift()))
         return { path: FOLDER + (name ?? from?.split('/').at(-1)) }
       }),
       missing: os.handler(({ input }) => ({

@@ -9,8 +9,8 @@ import { hrefOfPath } from './document-links.ts'
 import { nodesFor, pastedName, putInline, type PlacedFile } from './placed-files.ts'
 
 /**
- * Puts files beside the document and links them at the current selection, even if that has moved by the time they are there. Files can be
- * given by their path. If some can't be placed, rejects after inserting the others.
+ * Puts files beside the document and links them at the current selection, even if the person has gone on writing by the time they are there.
+ * Files can be given by their path. If some can't be placed, rejects after inserting the others.
  */
 export async function insertFiles(
   view: EditorView,
@@ -19,18 +19,11 @@ export async function insertFiles(
   { from, to }: { from: number; to: number } = view.state.selection,
 ): Promise<void> {
   const place = keepPlace(view, from, to)
+  view.focus()
   const outcomes = await Promise.allSettled(files.map((file) => placeFile(folder, file)))
   const placed = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []))
-  if (!view.isDestroyed) {
-    // If the selected text has been deleted meanwhile, use the caret instead.
-    const range = place.now() ?? view.state.selection
-    place.release()
-    const { schema, tr } = view.state
-    if (placed.length) {
-      view.dispatch(putInline(tr, range, nodesFor(schema, placed)).scrollIntoView())
-      view.focus()
-    }
-  }
+  if (placed.length) place.fill((tr, range) => putInline(tr, range, nodesFor(tr.doc.type.schema, placed)))
+  else place.release()
   const failed = outcomes.find((outcome) => outcome.status === 'rejected')
   if (failed) throw failed.reason
 }

@@ -89,15 +89,13 @@ function insertTransferred(view: EditorView, folder: string, { files, folders }:
     folders.filter((path) => typeof path !== 'string'),
     getFilePath,
   ).then((paths) => {
-    const { from, to } = place.now() ?? view.state.selection
-    place.release()
-    if (view.isDestroyed) return
-    const { schema, tr } = view.state
+    const { schema } = view.state
     const links = [...named, ...paths].flatMap((path, index) => [
       ...(index ? [schema.text(' ')] : []),
       schema.text(nameOf(path), [schema.marks.link.create({ href: `${hrefOfPath(path.replace(/[/\\]$/, ''), folder)}/` })]),
     ])
-    if (links.length) view.dispatch(putInline(tr, { from, to }, links).scrollIntoView())
+    if (links.length) place.fill((tr, at) => putInline(tr, at, links))
+    else place.release()
   })
 }
 
@@ -261,18 +259,16 @@ function pasteWithPictures(view: EditorView, folder: string, slice: Slice): bool
   const place = keepPlace(view, view.state.selection.from, view.state.selection.to)
   const placed = Array.from(sources, async (source) => [source, await placePicture(source, folder)] as const)
   void Promise.all(placed).then((found) => {
-    const { from, to } = place.now() ?? view.state.selection
-    place.release()
-    if (view.isDestroyed) return
     const addresses = new Map(found)
     const content = mapLeaves(slice.content, (leaf) => {
       const src = addresses.get(leaf.attrs.src)
       return src === undefined ? leaf : leaf.type.create({ ...leaf.attrs, src }, null, leaf.marks)
     })
-    const { doc, tr } = view.state
-    const selection = TextSelection.between(doc.resolve(from), doc.resolve(to))
-    tr.setSelection(selection).replaceSelection(new Slice(content, slice.openStart, slice.openEnd))
-    view.dispatch(belowTable(tr, selection).scrollIntoView())
+    place.fill((tr, { from, to }) => {
+      const selection = TextSelection.between(tr.doc.resolve(from), tr.doc.resolve(to))
+      tr.setSelection(selection).replaceSelection(new Slice(content, slice.openStart, slice.openEnd))
+      belowTable(tr, selection)
+    })
   })
   return true
 }

@@ -4,6 +4,7 @@ import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { say } from './app/chat-app.ts'
+import { clickInPage } from './app/click-in-page.ts'
 import { restartShared, sharedChatApp } from './app/shared-app.ts'
 import type { Reply } from './provider/reply.ts'
 
@@ -261,4 +262,91 @@ test('a message leaves beside a page that doesn’t answer, and agents know noth
   await ask('Four', `tesselwick window show ${site.address}/greeter`)
   await window.getByText('Hi', { exact: true }).waitFor()
   expect(await ask('Five', 'true')).toMatch(/showed \\"Greeter\\" at .* The page did not answer/)
+})
+
+test('work on 24 pages goes on while the person asks in between how it is going', async () => {
+  const site = await serveSite(({ url }, response) => response.end(`<title>Song ${url?.slice(1)}</title>`))
+  onTestFinished(() => void site.stop())
+  const { provider, window } = await sharedChatApp()
+  const reads = `for page in $(seq 24); do agent-browser open ${site.address}/$page > opened 2>&1 && agent-browser get title || { cat opened; exit 1; }; done`
+  const stay = ({ text }: { text: string }) => {
+    const told = text.slice(text.lastIndexOf('How far are you?'), text.indexOf('"tools"'))
+    return told.includes('bg_1 finished') ? `All are read: ${/Song 24/.test(told)}` : { parts: [shell('Working', 'fg bg_1')] }
+  }
+  let told = ''
+  provider.answer({ parts: [shell('Working', reads)] }, ({ text }) => {
+    told = text
+    return { parts: ['Some are read.', shell('Working', 'fg bg_1')] }
+  })
+  provider.answerWhen(({ text }) => text.includes('Some are read.'), stay)
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'Read all songs')
+  await expect.poll(() => site.asked).toContain('/6')
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await say(window, 'How far are you?')
+  await window.getByRole('region', { name: 'Messages' }).getByText('All are read: true').waitFor()
+  expect(told).toContain('answer and call `fg bg_1` in the same step')
+})
+
+test('a task that was given the job watches a price, while the chat does something else', async () => {
+  let price = 99
+  const site = await serveSite((_, response) => response.end(`<title>${price} €</title>`))
+  onTestFinished(() => void site.stop())
+  const { provider, window } = await sharedChatApp()
+  const watches = `agent-browser open ${site.address}/price || exit 1
+until agent-browser get title | tee seen | grep '^5'; do sleep 1; agent-browser reload > /dev/null || exit 1; done &`
+  provider.answerWhen(isOfTask, ({ text }) => {
+    const told = text.slice(text.lastIndexOf('Wait on them with'), text.indexOf('"tools"'))
+    const [, end] = /bg_1 finished with exit code (\d+)/.exec(told) ?? []
+    return end === undefined ? { parts: [shell('Working', 'fg bg_1')] } : `It ended with ${end}.`
+  })
+  provider.answer(
+    { parts: [shell('Working', watches)] },
+    { parts: [shell('Working', "tesselwick task new --job bg_1 <<< 'Tell when it is cheap'")] },
+    'I watch it.',
+  )
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'Tell me when it is cheap')
+  const messages = window.getByRole('region', { name: 'Messages' })
+  await messages.getByText('I watch it.').waitFor()
+  const seen = () => site.asked.filter((asked) => asked === '/price').length
+  const before = seen()
+  await expect.poll(seen).toBeGreaterThan(before + 5)
+  provider.answer({ parts: [shell('Working', 'date')] }, 'It is late.')
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await say(window, 'What time is it?')
+  await messages.getByText('It is late.').waitFor()
+  const later = seen()
+  await expect.poll(seen).toBeGreaterThan(later + 3)
+  provider.answer(({ text }) => /It ended with \d+/.exec(text.slice(0, text.indexOf('"tools"')))?.[0] ?? 'Nothing.')
+  price = 50
+  await messages.getByText('It ended with 0').waitFor()
+})
+
+test('an agent that has read a shop with a script lets the person sign in there, and reads on', async () => {
+  const field = '<input type="password" name="word" style="position:absolute;left:20px;top:40px;width:200px;height:40px">'
+  const site = await serveSite(({ url }, response) =>
+    response.end(
+      url?.startsWith('/orders?word=secret') ? '<title>3 orders</title>' : `<title>Shop</title><form action="/orders">${field}</form>`,
+    ),
+  )
+  onTestFinished(() => void site.stop())
+  const { provider, window } = await sharedChatApp()
+  const reads = `agent-browser eval 'document.title'`
+  const leave = `page=$(tesselwick window list | awk '/sign-in/ { print $1 }'); tesselwick window wait $page --title 'Sign in to the shop' --reason 'For your orders'`
+  provider.answer(
+    { parts: [shell('Reading', `agent-browser open ${site.address}/ && ${reads}`)] },
+    { parts: [shell('Asking', `agent-browser open ${site.address}/sign-in && ${leave}`)] },
+  )
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'What did I order?')
+  await window.getByText('Sign in to the shop').first().waitFor()
+  await clickInPage(window, { x: 100, y: 60 })
+  await window.keyboard.type('secret\n', { delay: 50 })
+  await expect.poll(() => site.asked).toContain('/orders?word=secret')
+  // What the script prints, not the tab's title.
+  const isRead = ({ text }: { text: string }) => text.includes('"content":"\\"3 orders')
+  provider.answer({ parts: [shell('Reading', reads)] }, (request) => (isRead(request) ? 'You have three.' : 'I can’t see them.'))
+  await window.getByRole('button', { name: 'Done' }).click()
+  await chat(window).getByText('You have three.').waitFor()
 })

@@ -122,7 +122,7 @@ async function runOnce(
   to: number | undefined,
 ): Promise<FinishedProgram> {
   const route = currentRoute()
-  const started = await launchNative({
+  const starting = launchNative({
     program,
     args,
     cwd,
@@ -135,6 +135,8 @@ async function runOnce(
     windowsVerbatimArguments,
     mayRunOutside,
   })
+  scriptChannel?.belongsTo(starting)
+  const started = await starting
   if (started.requestFile !== undefined) scriptChannel?.removeOnceConnected(started.requestFile)
   const isHushed = route.stderr === 'dropped'
   const { end, stderr, stdout } = await readToEnd(started, { maxStdout: maxBuffer, isHushed, isShown: route.stdout === 'shown' })

@@ -5,6 +5,7 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { z } from 'zod'
 import { rm } from '../../base/files/own-data.ts'
 import type { ScriptAnswer, RequestSender } from '../contracts.ts'
+import { isFromProgram } from '../processes/other-end.ts'
 
 // Lets Python and Node.js scripts of the agent ask the app for everything that the `tesselwick` program can do. They connect to this
 // process on loopback and send one JSON text per line. First they have to show the token that only their own program was given.
@@ -14,6 +15,8 @@ export type AnswerScript = (request: unknown, signal?: AbortSignal, from?: Reque
 
 export type ScriptChannel = {
   handOver: { env: Record<string, string>; tokenLine?: string }
+  /** Names the program to which the token is given. It may pass the token on, but nobody else is answered. */
+  belongsTo: (program: Promise<{ pid: number | undefined }>) => void
   /** Deletes the file with the token once the program has shown the token. */
   removeOnceConnected: (file: string) => void
   close: () => void
@@ -31,7 +34,13 @@ const TOKEN_TIMEOUT_MS = 10_000
 
 const MessageSchema = z.object({ id: z.number(), request: z.unknown(), from: z.unknown().optional() })
 
-type Open = { answer: AnswerScript; signal: AbortSignal | undefined; connections: Set<Socket>; toRemove: string[] }
+type Open = {
+  answer: AnswerScript
+  signal: AbortSignal | undefined
+  program?: Promise<{ pid: number | undefined }>
+  connections: Set<Socket>
+  toRemove: string[]
+}
 const open = new Map<string, Open>()
 let listening: Promise<Server> | undefined
 
@@ -44,6 +53,7 @@ export async function openScriptChannel(answer: AnswerScript, signal?: AbortSign
   const { port } = server.address() as AddressInfo
   return {
     handOver: { env: { [CHANNEL_VARIABLE]: `127.0.0.1:${port}`, [CHANNEL_TOKEN_VARIABLE]: token } },
+    belongsTo: (program) => void (channel.program = program),
     removeOnceConnected: (file) => channel.toRemove.push(file),
     close() {
       open.delete(token)
@@ -72,6 +82,7 @@ function listen(): Promise<Server> {
 
 function serve(connection: Socket) {
   let channel: Open | undefined
+  let isOwn = Promise.resolve(true)
   const asked = new AbortController()
   connection.setTimeout(TOKEN_TIMEOUT_MS, () => connection.destroy())
   connection.on('error', () => {})
@@ -88,11 +99,17 @@ function serve(connection: Socket) {
         if (!channel) return connection.destroy()
         connection.setTimeout(0)
         channel.connections.add(connection)
+        isOwn = Promise.resolve(channel.program).then((program) => program?.pid === undefined || isFromProgram(program.pid, connection))
         return removeFiles(channel)
       }
-      void answerLine(channel, line, asked.signal).then((reply) => connection.writable && connection.write(`${JSON.stringify(reply)}\n`))
+      void answer(channel, line)
     },
   )
+  async function answer(of: Open, line: string) {
+    if (!(await isOwn)) return connection.destroy()
+    const reply = await answerLine(of, line, asked.signal)
+    return connection.writable && connection.write(`${JSON.stringify(reply)}\n`)
+  }
 }
 
 async function answerLine({ answer, signal }: Open, line: string, gone: AbortSignal) {

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { withinCall } from '../../base/turns/call-context.ts'
 import { chat, CHAT, createChatDisk, grant, rule, SESSION } from '../file-system/chat-disk.fixture.ts'
 import { noteAgentsInstructions } from '../file-system/standing-instructions.ts'
@@ -424,8 +424,8 @@ test('a redirection whose folder is replaced with a link leads nowhere', async (
   expect(readdirSync(disk.at('Closed'))).toEqual(['file'])
 }, 60_000)
 
-test('scripts in Python and Node.js can use the shell’s own program, but only while they run', async () => {
-  const { run, script } = await openShell({
+test('scripts in Python and Node.js can use the shell’s own program, but only while they run, and no others in their place', async () => {
+  const { disk, run, script } = await openShell({
     answerScript: async (request) => {
       const asked = request as { capability?: string; args?: unknown }
       if (asked.capability === 'echo') return { result: asked.args }
@@ -441,15 +441,24 @@ test('scripts in Python and Node.js can use the shell’s own program, but only 
   expect((await run(refused)).stdout).toBe('refused No.\n')
   const node = await run(`node -e 'tesselwick.call("echo", { text: "hi" }).then((answer) => console.log(answer.text))'`)
   expect(node).toMatchObject({ stdout: 'hi\n', stderr: '', exitCode: 0 })
-  const kept = "python3 -c \"import os; print(os.environ['TESSELWICK_CHANNEL']); print(os.environ['TESSELWICK_CHANNEL_TOKEN'])\" > kept"
+  const keep = `import os, sys, time
+open("kept", "w").write(os.environ["TESSELWICK_CHANNEL"] + " " + os.environ["TESSELWICK_CHANNEL_TOKEN"])
+time.sleep(int(sys.argv[1]))`
+  script('keep.py', keep)
   const reuse = `python3 -c '
 import socket
 address, token = open("kept").read().split()
 connection = socket.create_connection(address.split(":"))
 connection.sendall((token + "\\n{\\"id\\": 1, \\"request\\": {\\"kind\\": \\"describe\\"}}\\n").encode())
 print(connection.recv(99))'`
-  await run(kept)
+  await run('python3 keep.py 0')
   expect((await run(reuse)).stdout).toMatch(/^(?:b'')?\s*$/)
+  rmSync(path.join(disk.work, 'kept'))
+  const runs = run('python3 keep.py 3')
+  await vi.waitFor(() => expect(readFileSync(path.join(disk.work, 'kept'), 'utf8')).toMatch(/ .{43}$/))
+  const taken = await run(reuse)
+  expect(taken.stdout).toMatch(process.platform === 'linux' ? /^(?:b'')?\s*$/ : /echo/)
+  await runs
 }, 20_000)
 
 test('programs start while the person’s own programs, sockets and folders appear and disappear', async () => {

@@ -2,7 +2,7 @@ import type { EditorView } from 'prosemirror-view'
 import { useEffect, useEffectEvent } from 'react'
 import { setForms } from '../../../../kit/tools/clipboard-forms.ts'
 import { copiedHtml } from './copied-html.ts'
-import { cellsBefore, copiedText } from './copied-text.ts'
+import { cellsBefore, copiedText, selectedSlice } from './copied-text.ts'
 
 /** Matches a piece of the document's main text on a page. Headers and footers count their positions separately. */
 const TEXT = '.layout-page-content .layout-run[data-pm-start]'
@@ -46,7 +46,7 @@ export function usePageText(host: HTMLElement | null, viewOf: () => EditorView |
       while (from < to && !doc.resolve(from).nodeAfter?.isInline) from++
       while (from < to && !doc.resolve(to).nodeBefore?.isInline) to--
       if (from >= to) return
-      const { dom } = view.serializeForClipboard(doc.slice(from, to))
+      const { dom } = view.serializeForClipboard(selectedSlice(doc, from, to))
       dom.querySelector('tr')?.prepend(...Array.from({ length: cellsBefore(doc, from, to) }, () => document.createElement('td')))
       setForms(event.clipboardData, { html: copiedHtml(dom), text: copiedText(doc, from, to) })
       event.preventDefault()

@@ -148,6 +148,18 @@ test('a click in the margin beside a list leads to the end of its item', async (
   await expect.poll(onDisk).toBe('- Bread!\n- Milk!\n\n1. Go!\n')
 })
 
+test('words are saved after a line break in a new item or task, which has nothing else', async () => {
+  const { onDisk, page } = await write('- one\n\n1. [ ] two\n\nEnd\n')
+  for (const item of ['one', 'two']) {
+    await line(page, item).click()
+    await press(page, 'End', 'Enter', 'Shift+Enter')
+  }
+  await line(page, 'End').click()
+  await press(page, 'End')
+  await page.keyboard.type('!')
+  await expect.poll(onDisk).toBe('- one\n-\n\n1. [ ] two\n2.\n\nEnd!\n')
+})
+
 test('a letter that is typed while a block’s menu is open closes it and goes into the text', async () => {
   const { onDisk, page } = await write('The dog.\n')
   await line(page, 'The dog').click()

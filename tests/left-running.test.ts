@@ -57,3 +57,32 @@ done &`
   await window.getByRole('region', { name: 'Messages' }).getByText('It is over.').waitFor()
   expect(written('heard').slice(after)).toContain('Bank: ')
 }, 120_000)
+
+test('what it has begun in a page ends with the turn, and doesn’t hold up the agent in the next one', async () => {
+  const site = await serveSite((_request, response) => response.end('<title>Bank</title>'))
+  onTestFinished(() => void site.stop())
+  const { provider, window } = await sharedChatApp()
+  const looks = `agent-browser open ${site.address}/bank; agent-browser wait --fn "(fetch('/look'), false)" --timeout 600000 &`
+  const count = () => site.asked.filter((asked) => asked === '/look').length
+  provider.answer({ parts: [shell(looks)] }, () =>
+    expect
+      .poll(count)
+      .toBeGreaterThan(3)
+      .then(() => 'It waits.'),
+  )
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'Open my bank')
+  const messages = window.getByRole('region', { name: 'Messages' })
+  await messages.getByText('It waits.').waitFor()
+  // What the page was asked just before may still arrive.
+  await window.waitForTimeout(500)
+  const before = count()
+  await window.waitForTimeout(2000)
+  provider.answer({ parts: [shell('agent-browser get title')] }, ({ text }) =>
+    text.includes('"content":"Bank') ? 'It is your bank.' : 'I can’t see it.',
+  )
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await say(window, 'And now?')
+  await messages.getByText('It is your bank.').waitFor()
+  expect(count()).toBe(before)
+})

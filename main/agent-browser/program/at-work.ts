@@ -6,12 +6,18 @@ import type { RunWords } from '../command/connection.ts'
 import { TAB_LIST_ARGS } from '../command/only-tab.ts'
 import { isUnanswered } from '../command/own-scripts.ts'
 import { isAnswered } from '../during-turns.ts'
+import type { ProgramResult } from '../services.ts'
 
 // A session's daemon does one thing after the other, also what nobody waits for any more. So it is known for whom it works, and what it does in
 // the pages for a program that an agent has left running ends with the turn, too.
 
-/** `isAnswered`: whether the browser answers whoever gave it this work. Waits a little, unless others want the daemon. */
-export type Work = { isAnswered: () => Promise<boolean> }
+export type Work = {
+  /** Whether the browser answers whoever gave it this work. Waits a little, unless others want the daemon. */
+  isAnswered: () => Promise<boolean>
+  /** Settles if the browser doesn't, and others want the daemon. */
+  givenUp: Promise<void>
+  giveUp: () => void
+}
 
 const atWork = new Map<SessionId, Work>()
 const waiting = new Map<SessionId, number>()
@@ -26,15 +32,20 @@ export function oneAfterOther(scope: CallScope, run: RunWords): RunWords {
   return async (args, given) => {
     const inCall = captureCall()
     const mayWait = () => !waiting.get(sessionId) && !given?.signal?.aborted
-    const work: Work = { isAnswered: () => inCall(() => isAnswered(scope, mayWait)) }
+    const { promise: givenUp, resolve: giveUp } = Promise.withResolvers<void>()
+    const work: Work = { isAnswered: () => inCall(() => isAnswered(scope, mayWait)), givenUp, giveUp }
     count(1)
+    const before = atWork.get(sessionId)
+    if (before && !(await before.isAnswered())) before.giveUp()
     return inTurn(`browser of ${sessionId}`, async () => {
       count(-1)
+      const isDone = ({ stderr, stdout }: ProgramResult) => !given?.signal?.aborted && !isUnanswered(stderr + stdout)
       // Once it answers this, it is done with what was left to it.
-      if (atWork.has(sessionId)) await run(TAB_LIST_ARGS, { signal: given?.signal })
+      const answer = atWork.has(sessionId) ? await run(TAB_LIST_ARGS, { signal: given?.signal }) : undefined
+      if (answer && !isDone(answer)) return answer
       atWork.set(sessionId, work)
       const result = await run(args, given)
-      if (!given?.signal?.aborted && !isUnanswered(result.stderr + result.stdout)) atWork.delete(sessionId)
+      if (isDone(result)) atWork.delete(sessionId)
       return result
     })
   }

@@ -226,7 +226,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     const load = isOfPage ? loads.nextMainFrameLoad(NAVIGATE_HOLD_CAP_MS) : undefined
     hold = load ?? hold
     try {
-      const sent = sendToPage(method, params, frame)
+      const refused = work?.givenUp.then(() => Promise.reject(new CdpRefusal(BROWSER_ANSWERS_IN_TURNS)))
+      const sent = Promise.race([sendToPage(method, params, frame), ...(refused ? [refused] : [])])
       let result = await (isOfPage ? pageOpened(sent, String(params['url'])) : sent)
       if (typing) refuseFailedTyping(result)
       if (isOfPage && (result as { isDownload?: boolean } | undefined)?.isDownload) throw gaveFile(String(params['url']))

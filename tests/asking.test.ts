@@ -251,13 +251,18 @@ test('a chat begun with “Ask” makes way for what is opened next, and neither
   await window.getByRole('button', { name: 'Files', exact: true }).click()
   for (const name of ['', 'letter.md']) await item(name).dblclick()
   await up(window).getByText('The letter.').waitFor()
-  const site = await serveSite((_request, response) => response.end('<title>Letters</title><h1>How to write one</h1>'))
+  const site = await serveSite((_request, response) =>
+    response.end(`<title>Letters</title><body onkeydown="document.title = 'Further down'"><h1>How to write one</h1>`),
+  )
   onTestFinished(() => void site.stop())
   await askAbout('Is it good?', 'It is.', ` So says [a guide](${site.address}/letters).`)
   // Whoever follows its link reads on in it.
   await small(window).getByText('a guide').click()
   await expect.poll(() => tabsOf(window).first().textContent()).toContain('Letters')
   expect(await small(window).getByText('It is.').count()).toBe(1)
+  // The keys are for the page.
+  const afterKey = () => window.keyboard.press('PageDown').then(() => tabsOf(window).first().textContent())
+  await expect.poll(afterKey).toContain('Further down')
   await window.getByRole('button', { name: 'Files', exact: true }).click()
   await close.waitFor()
   expect(await small(window).count()).toBe(0)

@@ -227,6 +227,25 @@ test('the app is told where the person clicks in a page and what is there, even 
   expect(inputs).toHaveLength(count)
 })
 
+test('a page has the focus while the person goes from one of its frames to another, also if that shows another site', async () => {
+  const { window, guest } = await openGuest(`${site.address}/acts`)
+  const inputs = heardBy(guest, 'input')
+  const [inFrame, beside] = [
+    { x: 300, y: 200 },
+    { x: 20, y: 300 },
+  ]
+  await pressUntil(window, inFrame, () => inputs.length)
+  const had: boolean[] = []
+  for (const place of [beside, inFrame, beside, inFrame]) {
+    await press(window, place)
+    await wait(200)
+    had.push(guest.state().hasFocus)
+  }
+  expect(had).toEqual([true, true, true, true])
+  await window.run('document.body.tabIndex = 0, document.body.focus()')
+  await vi.waitFor(() => expect(guest.state().hasFocus).toBe(false))
+})
+
 test('a click that the browser sends to the window instead of the page still reaches the page', async () => {
   const { window, guest } = await openGuest(`${site.address}/acts`)
   const [opens, inputs, places] = [heardBy(guest, 'opens'), heardBy(guest, 'input'), heardBy(guest, 'inputPlace')]

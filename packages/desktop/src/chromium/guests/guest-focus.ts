@@ -12,7 +12,9 @@ const ACTING_MS = 30_000
 
 /** Follows whether the keyboard is in the page. */
 export function followFocus(one: HeldGuest, window: OwnWindow, windows: WindowsRoom, changed: (hasFocus: boolean) => void) {
-  const { pretending } = one
+  const { parts, pretending } = one
+  /** The frame that was the last to report that it has the focus. */
+  let latest: string | undefined
   let acting: NodeJS.Timeout | undefined
 
   function move(hasFocus: boolean) {
@@ -20,10 +22,15 @@ export function followFocus(one: HeldGuest, window: OwnWindow, windows: WindowsR
     windows.focusMoved(window, one.targetId, hasFocus)
     if (!hasFocus || !isAgents(one, window)) changed(hasFocus)
   }
+  const isThere = (frame: string) => parts.values().some(({ worlds }) => worlds.values().some((one) => one === frame))
+
   return {
-    /** What the page itself reports. */
-    told(hasFocus: boolean) {
-      if (!pretending.size) move(hasFocus)
+    /** What a frame of the page reports. */
+    told(hasFocus: boolean, frame: string) {
+      // When the focus moves to a frame of another site, the news of the frame that lost it may come later.
+      const isLate = !hasFocus && latest !== undefined && latest !== frame && isThere(latest)
+      if (hasFocus) latest = frame
+      if (!pretending.size && !isLate) move(hasFocus)
     },
     acted() {
       if (!pretending.size) return
@@ -32,6 +39,7 @@ export function followFocus(one: HeldGuest, window: OwnWindow, windows: WindowsR
     },
     /** Something else in the app has taken the focus. */
     lost: () => {
+      latest = undefined
       clearTimeout(acting)
       changed(false)
     },

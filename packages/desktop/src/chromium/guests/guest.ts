@@ -216,7 +216,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files, 
       if (said.kind === 'escape') news.publish('escape', undefined)
       else if (said.kind === 'chord') noteChord(one, window, said.at)
       else if (said.kind === 'stray') takeKey(one, window, said)
-      else if (said.kind === 'focus' || said.kind === 'blur') focus.told(said.kind === 'focus')
+      else if (said.kind === 'focus' || said.kind === 'blur') focus.told(said.kind === 'focus', frame)
       else if (said.kind === 'files') drag.hearPage(part, said.isWelcome)
       else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)
       else if (said.kind === 'entry') leaving.hearEntry(said.way)

@@ -474,6 +474,7 @@ test('the zoom keys enlarge a page, and a PDF for itself', async () => {
     await window.getByRole('button', { name: 'Actions for this page' }).click()
     const isEnlarged = await window.getByText(/^(?:1[1-9]|[2-5]\d)\d%$/).isVisible()
     await window.keyboard.press('Escape')
+    await window.getByRole('menu').waitFor({ state: 'detached' })
     return isEnlarged
   }
   await expect.poll(enlarged, { interval: 500 }).toBe(true)

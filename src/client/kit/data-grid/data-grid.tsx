@@ -97,6 +97,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
   const names = columns.map(({ name }) => name)
   const editing = useGridEditing({ bounds, edit, names, select, selection, view })
   const followed = {
+    columns: view.columns.map(({ id }) => names[Number(id)] ?? ''),
     hasKeyboard: () => scroller?.contains(document.activeElement) ?? false,
     kept,
     outsideChanges: edit?.outsideChanges,
@@ -110,8 +111,8 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
   const goTo = useFollowedRows(
     {
       ...followed,
-      onMoved(moved, placeOf, isOwn) {
-        editing.followRows(placeOf)
+      onMoved(moved, places, isOwn) {
+        editing.followCells(places)
         if (moved && selection && isSameSelection(moved, selection)) return
         select(moved)
         if (moved && isOwn) view.scrollTo(moved.focus)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { placesAfter } from './use-followed-rows.ts'
+import { columnsAfter, placesAfter } from './use-followed-rows.ts'
 
 const rows = (...names: string[]) => names.map((name) => name.split(','))
 
@@ -15,4 +15,12 @@ test.each([
 
 test('one of several empty rows is still recognised after somebody filled it', () => {
   expect(placesAfter(rows('a,1', ',', ',', ','), rows('a,1', ',', 'b,', ','))(2)).toEqual({ place: 2, isSame: true })
+})
+
+test.each([
+  ['behind a new one', ['id', 'name', 'town'], 2],
+  ['where it was, under another name', ['name', 'place'], 1],
+  ['where it was, if others have its name', ['town', 'town'], 1],
+])('the column in which the person writes is found %s', (_, now, column) => {
+  expect(columnsAfter(['name', 'town'], now)(1)).toBe(column)
 })

@@ -9,7 +9,12 @@ type Place = { place: number; isSame: boolean; isRemoved?: true }
 /** Where a row is now, or what took its place. If it was removed, that is the row below it. Undefined for a row that isn't shown. */
 export type PlaceOf = (row: number) => Place | undefined
 
+/** Where a column is now, by its position among the visible ones. */
+export type ColumnOf = (column: number) => number
+
 type Followed = {
+  /** The names of the visible columns. */
+  columns: readonly string[]
   /** Whether the person is in the table, and not in the filter's field. */
   hasKeyboard: () => boolean
   kept: KeptRows
@@ -22,8 +27,8 @@ type Followed = {
   sorting: unknown
   /** The filter's. */
   words: string
-  /** Called with the new selection and with a function that says where any row went, for other things that are attached to rows. */
-  onMoved: (selection: Selection | undefined, placeOf: PlaceOf, isOwn: boolean) => void
+  /** Called with the new selection and with functions that say where any cell went, for other things that are attached to cells. */
+  onMoved: (selection: Selection | undefined, moved: { columnOf: ColumnOf; placeOf: PlaceOf }, isOwn: boolean) => void
 }
 
 /** Rows by their number that are shown whatever the filter, until the selection leaves them. */
@@ -36,8 +41,8 @@ export const useKeptRows = () => useState(NONE)
  * Returns a function that selects rows that are being added.
  */
 export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => void): (rows: readonly number[]) => void {
-  const { hasKeyboard, kept, onMoved, outsideChanges, rows, shown, sorting, words } = followed
-  const latest = useRef({ kept, outsideChanges, rows, shown, sorting, words })
+  const { columns, hasKeyboard, kept, onMoved, outsideChanges, rows, shown, sorting, words } = followed
+  const latest = useRef({ columns, kept, outsideChanges, rows, shown, sorting, words })
   const asked = useRef<readonly number[]>(undefined)
   /** What was selected when the filter hid it, and the rows that were shown then. It is selected again when the filter shows it. */
   const hidden = useRef<{ selection: Selection; shown: Shown }>(undefined)
@@ -47,7 +52,7 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
     const back = isElsewhere && !followed.selection ? hidden.current : undefined
     const selection = followed.selection ?? back?.selection
     const before = { ...latest.current, ...(back && { shown: back.shown }) }
-    const now = { kept, outsideChanges, rows, shown, sorting, words }
+    const now = { columns, kept, outsideChanges, rows, shown, sorting, words }
     const bounds = resolveRange({ columnCount: Infinity, rowCount: before.shown.length, selection })
     const selected = () => (bounds ? before.shown.slice(bounds.firstRow, bounds.lastRow + 1).map(({ index }) => index) : [])
     const leave = (on: readonly number[]) => {
@@ -87,6 +92,7 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
       const place = placeOfNumber(number?.place)
       return number && place !== undefined ? { ...number, place } : undefined
     }
+    const moves = { placeOf, columnOf: isOutside ? columnsAfter(before.columns, columns) : (column: number) => column }
     const { current: added } = asked
     const ends = selection ? [selection.anchor.row, selection.focus.row].map((place) => numberNow(before.shown[place]?.index)) : []
     const rowsNow = isOutside ? ends : selected().map(numberNow)
@@ -97,7 +103,7 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
     latest.current = now
     if (selection && isElsewhere && !placeOf(selection.focus.row)) {
       hidden.current = { selection, shown: before.shown }
-      return onMoved(undefined, placeOf, false)
+      return onMoved(undefined, moves, false)
     }
     asked.current = undefined
     leave(wanted)
@@ -106,20 +112,29 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
       // In a sorted table, the new rows may be apart, and selecting the range would include others.
       const isTogether = added.every((one, index) => shown[place + index]?.index === one)
       const first = { row: place, column: 0 }
-      return onMoved(isTogether ? { anchor: { row: place + added.length - 1, column: 0 }, focus: first } : only(first), placeOf, true)
+      return onMoved(isTogether ? { anchor: { row: place + added.length - 1, column: 0 }, focus: first } : only(first), moves, true)
     }
-    if (!selection) return onMoved(undefined, placeOf, !isOutside)
+    if (!selection) return onMoved(undefined, moves, !isOutside)
     const last = Math.max(shown.length - 1, 0)
-    const follow = (position: Position) => ({ ...position, row: placeOf(position.row)?.place ?? Math.min(position.row, last) })
+    const follow = ({ column, row }: Position) => ({ column: moves.columnOf(column), row: placeOf(row)?.place ?? Math.min(row, last) })
     const moved = { ...selection, anchor: follow(selection.anchor), focus: follow(selection.focus) }
     // If the selected rows are no longer next to each other, selecting the range would include others.
     const shift = moved.focus.row - selection.focus.row
     const isTogether = isOutside || selected().every((one, index) => shown[(bounds?.firstRow ?? 0) + index + shift]?.index === one)
     // Whoever sorts a table wants to see its beginning.
-    return onMoved(isTogether || isRenumbered ? moved : only(moved.focus), placeOf, !isOutside && !isSorted && !isElsewhere)
+    return onMoved(isTogether || isRenumbered ? moved : only(moved.focus), moves, !isOutside && !isSorted && !isElsewhere)
   })
   return (added) => {
     if (added.length) asked.current = added
+  }
+}
+
+/** A column keeps its name when a program puts others before it. */
+export function columnsAfter(before: readonly string[], now: readonly string[]): ColumnOf {
+  const isOnly = (names: readonly string[], name: string) => names.indexOf(name) === names.lastIndexOf(name)
+  return (column) => {
+    const name = before[column]
+    return name && now.includes(name) && isOnly(before, name) && isOnly(now, name) ? now.indexOf(name) : column
   }
 }
 

@@ -5,7 +5,7 @@ import { undoKeyOf } from '../undo/undo-keys.ts'
 import { fromClipboard } from './clipboard-text.ts'
 import { clampPosition, only, steppedFrom, type Bounds, type GridStep, type Position, type Selection } from './selection.ts'
 import { NEW_ROW, type GridChange, type GridEditing } from './types.ts'
-import type { PlaceOf } from './use-followed-rows.ts'
+import type { ColumnOf, PlaceOf } from './use-followed-rows.ts'
 import type { GridView } from './use-grid-view.ts'
 
 const MODIFIERS = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift'])
@@ -208,8 +208,9 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     onEditingKey,
     pasteText,
     writeComposed,
-    /** Moves the field along with its row. If the row is gone, the change still applies to the rows that the person saw. */
-    followRows(placeOf: PlaceOf) {
+    /** Moves the field along with its cell. If the row is gone, the change still applies to the rows that the person saw. */
+    followCells({ columnOf, placeOf }: { columnOf: ColumnOf; placeOf: PlaceOf }) {
+      if (runFrom.current !== undefined) runFrom.current = columnOf(runFrom.current)
       const { current: field } = current
       const { current: gone } = removed
       const goneNow = gone && placeOf(gone.row)
@@ -218,7 +219,9 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
       const now = found && rows[found.place]
       if (!edit || !field || !now) return
       const isSame = found.isSame && gone?.row !== field.row
-      write({ ...field, row: found.place, ...(isSame && { rowNumber: now.index, edit }) })
+      const column = columnOf(field.column)
+      const source = Number(columns[column]?.id ?? field.source)
+      write({ ...field, row: found.place, column, ...(isSame && { rowNumber: now.index, source, edit }) })
       if (found.isRemoved) removed.current = { row: found.place, rowNumber: field.rowNumber, edit: field.edit }
     },
     setDraft: (draft: string) => {

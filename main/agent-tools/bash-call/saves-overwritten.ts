@@ -2,6 +2,9 @@ import { isUtf8 } from 'node:buffer'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { delimiterOf } from '../../../src/shared/delimited-text/delimiter-of.ts'
+import { mergeTables } from '../../../src/shared/delimited-text/merge-tables.ts'
+import { parseCsv } from '../../../src/shared/delimited-text/parse-csv.ts'
 import { isWithin } from '../../../src/shared/text-merge/lacking-lines.ts'
 import { mergeLines } from '../../../src/shared/text-merge/merge-lines.ts'
 import { baseOfWriter, type Save } from '../../../src/shared/text-merge/read-before-writing.ts'
@@ -18,7 +21,6 @@ import { changedLines } from '../model-tools/edit-file/diff.ts'
 import { WAS_GONE } from '../model-tools/write-file.ts'
 import { linesOfPerson, linesOfSession, type Replaced, savedByOthersAt, statsOf, wroteFile } from '../seen-files.ts'
 import { knowsFile, lastSent, type OfCall } from '../sent-files.ts'
-import { mergeCells } from './merge-cells.ts'
 import { isTheWork } from './touches/the-work.ts'
 
 // A command can overwrite what others have saved in a text while it ran, or since the session last read that.
@@ -125,11 +127,17 @@ async function settle(left: Left): Promise<Settled | false> {
   if (first && !(await isCheckedOut(file).catch(() => false))) {
     const table = /\.(?:csv|tsv)$/i.test(file) ? { file } : undefined
     const texts = { base: baseOfWriter(text, [first, ...more], table), ours: text, theirs: before }
-    const merged = texts.base === before ? text : ((table && mergeCells({ ...texts, ...table })) ?? mergeLines(texts))
+    const merged = texts.base === before ? text : ((table && withOthersCells(texts, file)) ?? mergeLines(texts))
     if (merged === undefined) return putBack(left)
     if (merged !== text) return merge(left, merged)
   }
   return isUnread && noteOfLines(left, sent.text)
+}
+
+/** What a command has made of a table, with what others have changed there. */
+function withOthersCells(texts: { base: string; ours: string; theirs: string }, file: string): string | undefined {
+  const [base, made, saved] = [texts.base, texts.ours, texts.theirs].map((text) => parseCsv(text, delimiterOf(file, text)))
+  return mergeTables({ base, ours: saved, theirs: made })?.doc.text
 }
 
 /** Whether a command's own words contain every line of the text that it leaves. So it can't come from the disk. */

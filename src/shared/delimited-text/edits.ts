@@ -1,6 +1,6 @@
 import { parseAfter } from './parse-after.ts'
 import { hasKey, parseCsv, type ParsedCsv, recordKey, widthOf } from './parse-csv.ts'
-import { filledCells, onlyRecordWith, sameRecords } from './same-records.ts'
+import { filledCells, NONE, onlyRecordWith, sameRecords } from './same-records.ts'
 import {
   applySplices,
   encodeField,
@@ -93,40 +93,18 @@ function recordsByKey(doc: ParsedCsv): Map<string, number> {
 }
 
 /** Finds an edit's records in the version to which it is applied, if their text alone isn't enough. */
-type FindRecord = (doc: ParsedCsv, ref: RecordRef) => Found | undefined
+export type FindRecord = (doc: ParsedCsv, ref: RecordRef) => Found | undefined
 
-/** Finds the records of one version in another, even while the same edits are applied to both. */
-export function followRecords(before: ParsedCsv, after: ParsedCsv) {
-  // Undefined once the effect of an edit on them is unclear. Records are then found by their text.
-  let places: number[] | undefined = sameRecords(before, after)
-  const find: FindRecord = (doc, ref) => {
-    if (!places) return locate(doc, ref)
-    const record = places[ref.record] ?? -1
-    if (record < 0) return undefined
+/** Finds the records of one version in another. */
+export function findIn(before: ParsedCsv, after: ParsedCsv): FindRecord {
+  const places = sameRecords(before, after)
+  return (doc, ref) => {
+    const record = places[ref.record] ?? NONE
+    if (record === NONE) return undefined
     const exact = hasKey(doc, record, ref.key)
     // The header is only found by its text, and a row never takes its place.
     return exact || (record > doc.headerRecord && ref.record > before.headerRecord) ? { record, exact } : undefined
   }
-  /** `edit` was applied to the one version, and `over` to the other, which has become `next`. */
-  const follow = (edit: TableEdit, over: TableEdit, doc: ParsedCsv, next: ParsedCsv) => {
-    if (!places) return
-    if (edit.kind === 'insertRow' && over.kind === 'insertRow') {
-      const put = insertedRecord(over)
-      places = places.map((place) => (place >= put ? place + 1 : place))
-      places.splice(insertedRecord(edit), 0, put)
-    } else if (edit.kind === 'deleteRows' && over.kind === 'deleteRows') {
-      const own = new Set(edit.refs.map(({ record }) => record))
-      const gone = new Set(over.refs.map(({ record }) => record))
-      let count = 0
-      const left = doc.values.map((_, record) => {
-        if (!gone.has(record)) return record - count
-        count++
-        return -1
-      })
-      places = places.flatMap((place, record) => (own.has(record) ? [] : [left[place] ?? -1]))
-    } else if (doc.values.length !== next.values.length) places = undefined
-  }
-  return { find, follow }
 }
 
 /** Returns the index of an inserted row. */
@@ -242,26 +220,16 @@ function hasChanges(doc: ParsedCsv, changes: readonly CellChange[]): boolean {
   return now.length === expected.length && now.every((value, column) => value === (expected[column] ?? ''))
 }
 
-/**
- * Repeats the edits that aren't on disk yet on the version that another writer left there. They were made to `base`. If that is unknown,
- * their records are found only by their text.
- */
-export function replayEdits(
-  theirs: ParsedCsv,
-  edits: readonly TableEdit[],
-  base?: ParsedCsv,
-): { doc: ParsedCsv; edits: TableEdit[]; notes: ReplayNotes } {
+/** Repeats edits on another version of the table. Their records are found by their text. */
+export function replayEdits(doc: ParsedCsv, edits: readonly TableEdit[]): { doc: ParsedCsv; edits: TableEdit[]; notes: ReplayNotes } {
   const notes = noNotes()
   const restated: TableEdit[] = []
-  const records = base && edits.length ? followRecords(base, theirs) : undefined
-  let doc = theirs
+  let now = doc
   for (const edit of edits) {
-    const made = applyEdit(doc, edit, notes, records?.find)
+    const made = applyEdit(now, edit, notes)
     if (!made) continue
     restated.push(made.edit)
-    const next = made.text === doc.text ? doc : parseAfter(doc, made.text)
-    records?.follow(edit, made.edit, doc, next)
-    doc = next
+    if (made.text !== now.text) now = parseAfter(now, made.text)
   }
-  return { doc, edits: restated, notes }
+  return { doc: now, edits: restated, notes }
 }

@@ -1,69 +1,174 @@
-import { recordKey, type ParsedCsv } from './parse-csv.ts'
+import { type ParsedCsv, widthOf } from './parse-csv.ts'
 
-const NONE = -1
+export const NONE = -1
 
 /**
- * Returns the index in another version of the table for each record, or -1 if the record isn't there exactly once. Cells that were empty and are
- * filled in since make no difference. Nothing is told by its place, except where nothing has changed up to there.
+ * Returns the index in another version of the table for each record, or -1 if it isn't known. Programs write a table anew: they sort it, put a column
+ * in front, write 16 as 16.0 and fill in cells. So a row is known by what only it has, and by its place only where nothing has changed up to there.
  */
 export function sameRecords(before: ParsedCsv, after: ParsedCsv): number[] {
-  const counts = { before: before.values.length, after: after.values.length }
-  const places = Array.from({ length: counts.before }, () => NONE)
-  const shorter = Math.min(counts.before, counts.after)
-  const isSame = (one: number, other: number) => recordKey(before, one) === recordKey(after, other)
-  let top = 0
-  while (top < shorter && isSame(top, top)) places[top] = top++
-  let bottom = 0
-  while (bottom < shorter - top && isSame(counts.before - 1 - bottom, counts.after - 1 - bottom)) {
-    bottom++
-    places[counts.before - bottom] = counts.after - bottom
-  }
+  const places = before.values.map(() => NONE)
+  if (before.headerRecord < 0 || after.headerRecord < 0) return places
+  places[before.headerRecord] = after.headerRecord
   const columns = columnsIn(before, after)
-  for (let record = top; record < counts.before - bottom; record++) {
-    const cells = filledCells(before.values[record])
-    // If other rows had the same, nobody could tell them apart.
-    if (record === before.headerRecord || onlyRecordWith(before, cells) !== record) continue
-    places[record] =
-      onlyRecordWith(
-        after,
-        cells.map(({ column, value }) => ({ column: columns[column], value })),
-      ) ?? NONE
+  const [had, has] = [before.rowRecords, after.rowRecords]
+  // Without some of their cells, different rows may look the same.
+  const shorter = columns.includes(NONE) ? 0 : Math.min(had.length, has.length)
+  const isSame = (one: number, other: number) => hasSameCells(before.values[one], after.values[other], columns)
+  let top = 0
+  while (top < shorter && isSame(had[top], has[top])) places[had[top]] = has[top++]
+  let bottom = 0
+  while (bottom < shorter - top && isSame(had[had.length - 1 - bottom], has[has.length - 1 - bottom])) {
+    bottom++
+    places[had[had.length - bottom]] = has[has.length - bottom]
   }
+  const [changed, found] = [before, after].map((doc) => ({ ...doc, rowRecords: doc.rowRecords.slice(top, doc.rowRecords.length - bottom) }))
+  if (!changed.rowRecords.length || !found.rowRecords.length) return places
+  const findNamed = findByName({ after, changed, columns, found })
+  for (const record of changed.rowRecords) places[record] = findNamed(record) ?? findWhole(record) ?? NONE
   return places
+
+  function findWhole(record: number): number | undefined {
+    const cells = filledCells(before.values[record]).filter(({ column }) => columns[column] !== NONE)
+    // If other rows had the same, nobody could tell them apart.
+    if (onlyRecordWith(changed, cells) !== record) return undefined
+    return onlyRecordWith(
+      found,
+      cells.map(({ column, value }) => ({ column: columns[column], value })),
+    )
+  }
 }
 
-/** Where each column is now: under the same name, if only one has that. */
-function columnsIn(before: ParsedCsv, after: ParsedCsv): number[] {
+/** Whether a row has the same cells in another version, whatever has come to it in new columns. */
+export const hasSameCells = (before: readonly string[], after: readonly string[], columns: readonly number[]): boolean =>
+  columns.every((now, column) => now === NONE || isSameValue(before[column] ?? '', after[now] ?? ''))
+
+/** Programs write 16 as 16.0, and 007 as 7. */
+export const isSameValue = (one: string, other: string): boolean => one === other || plain(one) === plain(other)
+const plain = (value: string) => (/^[-+]?\d{1,15}(?:\.\d*)?$/.test(value) ? String(Number(value)) : value.trim())
+
+/**
+ * Where each column is now: under the same name, if only one has that, and otherwise where most of its values are, first beside the same columns as
+ * before. -1 if it is gone.
+ */
+export function columnsIn(before: ParsedCsv, after: ParsedCsv): number[] {
   const [had, has] = [before, after].map(({ headerRecord, values }) => values[headerRecord] ?? [])
-  const isOnly = (names: readonly string[], name: string) => names.indexOf(name) === names.lastIndexOf(name)
-  const most = Math.max(0, ...before.values.map(({ length }) => length))
-  return Array.from({ length: most }, (_, column) => {
-    const name = had[column]
-    return name && has.includes(name) && isOnly(had, name) && isOnly(has, name) ? has.indexOf(name) : column
+  const named = had.map((name) => (name && isOnly(had, name) && isOnly(has, name) ? has.indexOf(name) : NONE))
+  const taken = new Set(named)
+  const isFree = (now: number) => now >= 0 && !taken.has(now)
+  const first = named.findIndex((now) => now !== NONE)
+  let moved = first < 0 ? 0 : named[first] - first
+  const all = Array.from({ length: widthOf(after) }, (_, column) => column)
+  return Array.from({ length: widthOf(before) }, (_, column) => {
+    let now = named[column] ?? NONE
+    if (now === NONE) {
+      const [beside, values] = [column + moved, ownValues(before, column)]
+      now = [beside, ...all].find((other) => isFree(other) && hasMostOf(values, ownValues(after, other))) ?? NONE
+      const isEmpty = !values.size && !had[column] && !has[beside]
+      if (now === NONE && isEmpty && isFree(beside)) now = beside
+    }
+    if (now !== NONE) moved = now - column
+    taken.add(now)
+    return now
   })
+}
+
+const isOnly = (names: readonly string[], name: string) => names.includes(name) && names.indexOf(name) === names.lastIndexOf(name)
+
+function hasMostOf(before: ReadonlyMap<string, number>, after: ReadonlyMap<string, number>): boolean {
+  const found = before.keys().reduce((count, value) => count + Number(after.has(value)), 0)
+  return found * 2 > Math.min(before.size, after.size)
+}
+
+/**
+ * Finds changed rows by the columns in which most rows have a value of their own, such as names. Numbers may be counted anew, or be another row's next
+ * time, so they are only asked if there are no words. A row in which most of these have changed, too, may be another one.
+ */
+function findByName({
+  changed,
+  found,
+  columns,
+  after,
+}: {
+  changed: ParsedCsv
+  found: ParsedCsv
+  columns: readonly number[]
+  after: ParsedCsv
+}) {
+  const same = after.rowRecords.length - found.rowRecords.length
+  const naming = columns.flatMap((now, column) => {
+    if (now === NONE || countOwn(after, now) * 2 <= after.rowRecords.length) return []
+    const [from, to] = [ownValues(changed, column), ownValues(found, now)]
+    const values = from
+      .keys()
+      .filter((value) => to.has(value))
+      .toArray()
+    const fewer = Math.min(changed.rowRecords.length, found.rowRecords.length)
+    return (same + values.length) * 2 > same + fewer ? { column, from, to, now } : []
+  })
+  const withWords = naming.filter(({ now }) => hasWords(after, now))
+  const asked = withWords.length ? withWords : naming.filter(({ now }) => !isCount(after, now))
+  return (record: number): number | undefined => {
+    const told = asked.flatMap(({ column, from, to }) => {
+      const value = plain(changed.values[record][column] ?? '')
+      return value ? (from.get(value) === record && to.get(value)) || NONE : []
+    })
+    const [place = NONE, ...others] = told.filter((now) => now !== NONE)
+    const isSure = (others.length + 1) * 2 > told.length && others.every((other) => other === place)
+    return place !== NONE && isSure ? place : undefined
+  }
+}
+
+const countOwn = (doc: ParsedCsv, column: number): number =>
+  ownValues(doc, column)
+    .values()
+    .reduce((count, row) => count + Number(row !== NONE), 0)
+
+/** Whether most values of a column have letters. */
+const hasWords = ({ rowRecords, values }: ParsedCsv, column: number): boolean =>
+  rowRecords.filter((record) => /\p{L}/u.test(values[record][column] ?? '')).length * 2 > rowRecords.length
+
+/** Whether a column only counts the rows. */
+const isCount = ({ rowRecords, values }: ParsedCsv, column: number): boolean =>
+  rowRecords.every((record, row) => !row || Math.abs(Number(values[record][column]) - Number(values[rowRecords[row - 1]][column])) === 1)
+
+/** Returns a function that makes something of a table only once for each key. */
+function eachOnce<Key, Made>(make: (doc: ParsedCsv, key: Key) => Made): (doc: ParsedCsv, key: Key) => Made {
+  const known = new WeakMap<ParsedCsv, Map<Key, Made>>()
+  return (doc, key) => {
+    const ofTable = known.get(doc) ?? new Map<Key, Made>()
+    known.set(doc, ofTable)
+    const made = ofTable.get(key) ?? make(doc, key)
+    ofTable.set(key, made)
+    return made
+  }
+}
+
+/** The rows by their values in a column. -1 for a value that several have. */
+const ownValues = eachOnce((doc, column: number): ReadonlyMap<string, number> => rowsBy(doc, (row) => plain(row[column] ?? '')))
+
+/** The rows by their values in several columns, whose numbers are joined by commas. */
+const rowsWith = eachOnce((doc, columns: string) => {
+  const numbers = columns.split(',').map(Number)
+  return rowsBy(doc, (row) => numbers.map((column) => plain(row[column] ?? '')).join('\0'))
+})
+
+function rowsBy({ rowRecords, values }: ParsedCsv, textOf: (row: readonly string[]) => string): ReadonlyMap<string, number> {
+  const rows = new Map<string, number>()
+  for (const record of rowRecords) {
+    const text = textOf(values[record])
+    if (text) rows.set(text, rows.has(text) ? NONE : record)
+  }
+  return rows
 }
 
 type Cell = { column: number; value: string }
 export const filledCells = (values: readonly string[] = []): Cell[] => values.flatMap((value, column) => (value ? { column, value } : []))
 
-const indexes = new WeakMap<ParsedCsv, Map<string, ReadonlyMap<string, number>>>()
-
 /** The only row that has these cells, whatever else it has. */
 export function onlyRecordWith(doc: ParsedCsv, cells: readonly Cell[]): number | undefined {
   if (!cells.length) return undefined
   const sorted = cells.toSorted((one, other) => one.column - other.column)
-  const columns = sorted.map(({ column }) => column)
-  const known = indexes.get(doc) ?? new Map<string, ReadonlyMap<string, number>>()
-  indexes.set(doc, known)
-  // Only built when the first row with these columns has to be found, since others may be looked for, too.
-  const rows = known.getOrInsertComputed(columns.join(), () => {
-    const found = new Map<string, number>()
-    for (const record of doc.rowRecords) {
-      const text = JSON.stringify(columns.map((column) => doc.values[record][column] ?? ''))
-      found.set(text, found.has(text) ? NONE : record)
-    }
-    return found
-  })
-  const record = rows.get(JSON.stringify(sorted.map(({ value }) => value))) ?? NONE
+  const record = rowsWith(doc, sorted.map(({ column }) => column).join()).get(sorted.map(({ value }) => plain(value)).join('\0')) ?? NONE
   return record === NONE ? undefined : record
 }

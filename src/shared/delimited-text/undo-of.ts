@@ -1,5 +1,6 @@
 import { insertedRecord, locate, refOf, type RecordRef, type TableEdit } from './edits.ts'
 import { recordKey, type ParsedCsv } from './parse-csv.ts'
+import { isSameValue } from './same-records.ts'
 
 /** Returns the edit that undoes `edit`, which led from `before` to `after`. */
 export function undoOf(edit: TableEdit, before: ParsedCsv, after: ParsedCsv): TableEdit {
@@ -48,7 +49,7 @@ export function withoutOthersChanges(doc: ParsedCsv, edit: TableEdit): TableEdit
   if (edit.kind !== 'cells') return edit
   const cells = edit.cells.filter(({ before, column, ref }) => {
     const found = locate(doc, ref)
-    return found && (doc.values[found.record]?.[column] ?? '') === before
+    return found && isSameValue(doc.values[found.record]?.[column] ?? '', before)
   })
   return { ...edit, cells }
 }

@@ -28,3 +28,9 @@ test('a writer who has made the same correction has not read what else was saved
   const [before, last] = ['It is wich one.\nThe end\n', 'It is which one.\nThe end\nNessa waited.\n']
   expect(mergeWithSaves({ before: [before], last, ours: last, theirs: 'It is which one.\nThe end\n' })?.text).toBe(last)
 })
+
+test('a line that somebody has taken out stays out if a formatter that had read it writes it anew', () => {
+  const [before, last] = ['one();\nlog( b )\nlast();\n', 'one();\nlast();\n']
+  expect(mergeWithSaves({ before: [before], last, ours: last, theirs: 'one();\nlog(b);\nlast();\n' })?.text).toBe(last)
+  expect(mergeWithSaves({ before: [before], last, ours: last, theirs: 'one();\nlog(c);\nlast();\n' })).toBeUndefined()
+})

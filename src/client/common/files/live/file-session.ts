@@ -206,7 +206,7 @@ export function createFileSession<Save extends OwnSave>(document: OpenDocument<S
 
   async function savesUnreadBy(version: string): Promise<readonly Save[]> {
     // Whoever answers each save by the same text, such as a program that removes what is never used, wants it like this.
-    if (!writer.savesSince(0).length || isOwnWrite(version) || (met.get(version) ?? 0) >= ANSWERED) return []
+    if (!writer.savesSince(0).length || isOwnWrite(version, document.version()) || (met.get(version) ?? 0) >= ANSWERED) return []
     const path = writer.path()
     // Whoever changes the branch or stashes their changes wants the text as it is there, without what they have just written here.
     if (await files.isCheckedOut?.(path).catch(() => false)) return []

@@ -5,8 +5,8 @@ import type { MayBeOther, OpenSince, TextFiles } from './text-files.ts'
 
 /** Of more saves, the oldest count as one. */
 const MOST_SAVES = 50
-/** A save by the person: the text before it, and for a table the edits that it added. */
-export type OwnSave = { before?: unknown; edits?: readonly unknown[] }
+/** A save by the person: what the file held before it. */
+export type OwnSave = { before?: unknown }
 
 type Writing = {
   baseVersion: string
@@ -129,8 +129,7 @@ export function createFileWriter<Save extends OwnSave>({ files, hostPath, versio
       noteOwnWrite(version)
       saves = [...saves, { ...save, at: Date.now() }]
       const [first, second, ...others] = saves
-      if (others.length > MOST_SAVES - 2)
-        saves = [{ ...first, at: second.at, ...(first.edits && { edits: [...first.edits, ...(second.edits ?? [])] }) }, ...others]
+      if (others.length > MOST_SAVES - 2) saves = [{ ...first, at: second.at }, ...others]
     },
     /** Returns the saves since a moment, the latest last. */
     savesSince: (moment: number): readonly Save[] => saves.filter(({ at }) => at >= moment),

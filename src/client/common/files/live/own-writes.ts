@@ -23,5 +23,11 @@ export function noteOwnWrite(version: string): void {
   channel?.postMessage(version)
 }
 
-/** Whether an editor of this app saved this text. If so, that editor had seen the file's latest version. */
-export const isOwnWrite = (version: string): boolean => versions.has(version)
+/**
+ * Whether an editor of this app has saved this text, and not before another one. If so, that editor had seen the file's latest version. A program that
+ * writes back what it read some time ago had not.
+ */
+export function isOwnWrite(version: string, last?: string): boolean {
+  const saved = [...versions]
+  return saved.indexOf(version) > (last === undefined ? -1 : saved.indexOf(last))
+}

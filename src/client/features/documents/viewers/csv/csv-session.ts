@@ -1,12 +1,13 @@
 import { changedStretch } from '../../../../../shared/text-edits.ts'
 import { mergeLines } from '../../../../../shared/text-merge/merge-lines.ts'
 import { baseOfWriter } from '../../../../../shared/text-merge/read-before-writing.ts'
-import { editWithDelimiter, withDelimiter } from '../../../../../shared/delimited-text/change-delimiter.ts'
+import { editsFor, withDelimiter } from '../../../../../shared/delimited-text/change-form.ts'
 import { changedCells } from '../../../../../shared/delimited-text/changed-cells.ts'
 import { delimiterOf } from '../../../../../shared/delimited-text/delimiter-of.ts'
 import {
   applyEdit,
-  followRecords,
+  findIn,
+  type FindRecord,
   insertedRecord,
   noNotes,
   refOf,
@@ -15,8 +16,10 @@ import {
   type ReplayNotes,
   type TableEdit,
 } from '../../../../../shared/delimited-text/edits.ts'
+import { mergeTables } from '../../../../../shared/delimited-text/merge-tables.ts'
+import type { Tables } from '../../../../../shared/delimited-text/our-changes.ts'
 import { parseAfter } from '../../../../../shared/delimited-text/parse-after.ts'
-import { widthOf, type ParsedCsv } from '../../../../../shared/delimited-text/parse-csv.ts'
+import { parseCsv, recordKey, widthOf, type ParsedCsv } from '../../../../../shared/delimited-text/parse-csv.ts'
 import { withoutOthersChanges, undoOf } from '../../../../../shared/delimited-text/undo-of.ts'
 import { createFileSession, type FileSession, type FileSessionOptions } from '../../../../common/files/live/file-session.ts'
 import { createLeftBehind } from '../../../../common/files/live/left-behind.ts'
@@ -54,8 +57,8 @@ export type CsvSession = Omit<FileSession, 'edited' | 'keep'> & {
 
 type PastedBlock = { lines: readonly (readonly string[])[]; records: readonly number[]; columns: readonly number[] }
 
-/** A save: the table before it, and the edits that it added. */
-type Saved = { before: ParsedCsv; edits: TableEdit[] }
+/** A save: the table before it. */
+type Saved = { before: ParsedCsv }
 
 /** Each step is a list of edits that are applied together, in this order. */
 type History = { undos: TableEdit[][]; redos: TableEdit[][] }
@@ -63,7 +66,7 @@ type History = { undos: TableEdit[][]; redos: TableEdit[][] }
 const MAX_UNDO = 200
 
 /** What can be undone in the tables that the person has changed in this window. */
-const leftHistories = createLeftBehind<History & { delimiter: string }>()
+const leftHistories = createLeftBehind<History & { of: ParsedCsv }>()
 
 /** Keeps a table and its file in sync while the person edits the table and others write the file. */
 export function createCsvSession({ initial, onChange, onNotes, onStayed, ...options }: CsvSessionOptions): CsvSession {
@@ -73,7 +76,7 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
   let unsaved: TableEdit[] = []
   let draft: TableEdit | undefined
   const left = leftHistories.take(options.hostPath)
-  let { redos, undos }: History = left ? historyWith(doc.delimiter, left) : { undos: [], redos: [] }
+  let { redos, undos }: History = left ? historyFor(doc, left) : { undos: [], redos: [] }
 
   const { edited, keep, ...session } = createFileSession<Saved>(
     {
@@ -97,53 +100,34 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
           content: [changedStretch(before.text, saved.text)],
           written(version) {
             disk = { doc: saved, version }
-            const edits = unsaved.slice(0, count)
             unsaved = unsaved.slice(count)
-            return { before, edits }
+            return { before }
           },
         }
       },
       takeIn({ content, version }, unread) {
         // Another program may have saved the table with another delimiter.
         const delimiter = delimiterOf(options.hostPath, content)
-        restateWith(delimiter)
-        const theirs = parseAfter(disk.doc, content)
-        const shown = doc
-        const recent = unread.map(({ before, edits }) => ({
-          before: withDelimiter(before, delimiter),
-          edits: edits.map((edit) => editWithDelimiter(edit, before.delimiter, delimiter)),
-        }))
-        const { base, edits } = unreadEdits(theirs, recent)
-        // The other writer may have some of the new rows, in another form, and each has to be there once.
-        const isByCells = edits.every(({ kind }) => kind === 'cells') && (unsaved.length > 0 || doc.text === disk.doc.text)
-        const byCells = isByCells ? replayEdits(theirs, [...edits, ...unsaved], base) : undefined
-        const replayed = byCells && !byCells.notes.lost ? byCells : mergedRows({ base: base.text, ours: doc.text, theirs: theirs.text })
-        doc = replayed.doc
+        const [shown, last] = [doc, disk.doc].map((table) => withDelimiter(table, delimiter))
+        const theirs = parseAfter(last, content)
+        const base = baseOf(theirs, [...unread.map(({ before }) => withDelimiter(before, delimiter)), last])
+        const merged = mergeTables({ base, ours: shown, theirs }) ?? mergedLines({ base, ours: shown, theirs })
+        ;({ redos, undos } = historyFor(merged.doc, { of: doc, redos, undos }))
+        doc = merged.doc
         disk = { doc: theirs, version }
-        unsaved = doc.text === theirs.text ? [] : replayed.edits
+        unsaved = doc.text === theirs.text ? [] : merged.edits
         onChange(doc, changedCells(shown, doc))
-        onNotes(replayed.notes)
+        onNotes(merged.notes)
       },
     },
     options,
   )
 
-  /** States everything known about the table for its next version, which has this delimiter. */
-  function restateWith(delimiter: string) {
-    const before = doc.delimiter
-    if (before === delimiter) return
-    const change = (edits: readonly TableEdit[]) => edits.map((edit) => editWithDelimiter(edit, before, delimiter))
-    doc = withDelimiter(doc, delimiter)
-    disk = { ...disk, doc: withDelimiter(disk.doc, delimiter) }
-    unsaved = change(unsaved)
-    ;({ redos, undos } = historyWith(delimiter, { delimiter: before, redos, undos }))
-  }
-
   /** Returns the edit as it was applied and the edit that undoes it, or undefined if nothing changed. */
-  function make(edit: TableEdit, seen = doc): { edit: TableEdit; undo: TableEdit } | undefined {
+  function make(edit: TableEdit, find?: FindRecord): { edit: TableEdit; undo: TableEdit } | undefined {
     const notes = noNotes()
     const before = doc
-    const made = applyEdit(before, edit, notes, seen === before ? undefined : followRecords(seen, before).find)
+    const made = applyEdit(before, edit, notes, find)
     // Another writer changed the table before this edit was applied.
     if (notes.keptYours || notes.byPosition || notes.lost) onNotes(notes)
     if (!made || made.text === before.text) return undefined
@@ -153,11 +137,20 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
     edited()
     return { edit: made.edit, undo: undoOf(made.edit, before, doc) }
   }
-  function edit(given: TableEdit, seen?: ParsedCsv) {
-    const made = make(given, seen)
-    if (!made) return undefined
-    addStep([made.undo])
-    return made.edit.kind === 'insertRow' ? doc.rowRecords.indexOf(insertedRecord(made.edit)) : undefined
+  function edit(given: TableEdit, seen = doc) {
+    const find = seen === doc ? undefined : findIn(seen, doc)
+    const isFound = !find || given.kind !== 'cells' || given.cells.every(({ ref }) => find(doc, ref))
+    const merged = isFound ? undefined : editsSince(seen, given)
+    const made = merged ? merged.flatMap((one) => make(one) ?? []) : [make(given, find) ?? []].flat()
+    if (!made.length) return undefined
+    addStep(made.map(({ undo }) => undo).toReversed())
+    const [{ edit: first }] = made
+    return first.kind === 'insertRow' ? doc.rowRecords.indexOf(insertedRecord(first)) : undefined
+  }
+  /** A row in which the person writes may have been empty until now, so that nothing tells it from others. Its words get a row of their own. */
+  function editsSince(seen: ParsedCsv, given: TableEdit): TableEdit[] | undefined {
+    const made = applyEdit(seen, given, noNotes())
+    return made && mergeTables({ base: seen, ours: parseAfter(seen, made.text), theirs: doc })?.edits
   }
 
   function addStep(undo: TableEdit[]) {
@@ -176,7 +169,7 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
   }
 
   function paste({ columns, lines, records }: PastedBlock, seen: ParsedCsv): number[] {
-    const find = seen === doc ? undefined : followRecords(seen, doc).find
+    const find = seen === doc ? undefined : findIn(seen, doc)
     const places = records.map((record) => (find ? find(doc, refOf(seen, record))?.record : record))
     const undo: TableEdit[] = []
     const apply = (edit: TableEdit) => {
@@ -215,24 +208,11 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
     return added.map((_, index) => doc.rowRecords.length - added.length + index)
   }
 
-  /** Finds the saved edits that the other writer hadn't read. */
-  function unreadEdits(theirs: ParsedCsv, recent: readonly Saved[]): { base: ParsedCsv; edits: TableEdit[] } {
-    const [first, ...more] = recent.map(({ before }, index) => ({ had: before.text, has: (recent[index + 1]?.before ?? disk.doc).text }))
-    const base = first && baseOfWriter(theirs.text, [first, ...more], { file: options.hostPath })
-    const from = recent.findIndex(({ before }) => before.text === base)
-    return from < 0 || base === disk.doc.text
-      ? { base: disk.doc, edits: [] }
-      : { base: recent[from].before, edits: recent.slice(from).flatMap(({ edits }) => edits) }
-  }
-
-  /** If the two can't be merged, the person's table stays. */
-  function mergedRows(texts: { base: string; ours: string; theirs: string }): ReturnType<typeof replayEdits> {
-    const text = mergeLines(texts)
-    return {
-      doc: text === undefined ? doc : parseAfter(doc, text),
-      edits: [],
-      notes: { ...noNotes(), ...(text === undefined && { refused: texts.theirs }) },
-    }
+  /** The last of these tables, each saved over the one before it, that the other writer had read. */
+  function baseOf(theirs: ParsedCsv, tables: readonly ParsedCsv[]): ParsedCsv {
+    const [first, ...more] = tables.slice(1).map(({ text }, index) => ({ had: tables[index].text, has: text }))
+    const text = first && baseOfWriter(theirs.text, [first, ...more], { file: options.hostPath })
+    return tables.findLast((table) => table.text === text) ?? tables[tables.length - 1]
   }
 
   return {
@@ -247,7 +227,7 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
     putBack: (edits) => edits.forEach((one) => edit(one)),
     async destroy() {
       await session.destroy()
-      if (undos.length + redos.length) leftHistories.leave(session.path(), { delimiter: doc.delimiter, redos, undos })
+      if (undos.length + redos.length) leftHistories.leave(session.path(), { of: headerOf(doc), redos, undos })
     },
     redo() {
       const made = takeBack(redos.pop())
@@ -260,8 +240,21 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
   }
 }
 
-/** States the steps for the same table with another delimiter. */
-function historyWith(delimiter: string, { delimiter: before, redos, undos }: History & { delimiter: string }): History {
-  const change = (steps: TableEdit[][]) => steps.map((step) => step.map((edit) => editWithDelimiter(edit, before, delimiter)))
-  return { undos: change(undos), redos: change(redos) }
+/** A table with only the names of the columns. */
+const headerOf = (doc: ParsedCsv) => parseCsv(doc.headerRecord < 0 ? '' : recordKey(doc, doc.headerRecord), doc.delimiter)
+
+/** States the steps for another version of the table. */
+function historyFor(doc: ParsedCsv, { of, redos, undos }: History & { of: ParsedCsv }): History {
+  const change = editsFor(of, doc)
+  return { undos: undos.map((step) => step.map(change)), redos: redos.map((step) => step.map(change)) }
+}
+
+/** If the two can't be merged, the person's table stays. */
+function mergedLines({ base, ours, theirs }: Tables): ReturnType<typeof replayEdits> {
+  const text = mergeLines({ base: base.text, ours: ours.text, theirs: theirs.text })
+  return {
+    doc: text === undefined ? ours : parseAfter(ours, text),
+    edits: [],
+    notes: { ...noNotes(), ...(text === undefined && { refused: theirs.text }) },
+  }
 }

@@ -1,0 +1,137 @@
+import { originsIn } from './origins-in.ts'
+import { type ParsedCsv, tableRecords, widthOf } from './parse-csv.ts'
+import { columnsIn, hasSameCells, isSameValue, NONE, sameRecords } from './same-records.ts'
+
+export type Tables = {
+  /** The table from which both others come. */
+  base: ParsedCsv
+  ours: ParsedCsv
+  theirs: ParsedCsv
+}
+
+/** What we have changed in a table, seen from another writer's version: its records and columns are those of theirs. */
+type OurChanges = {
+  /** How many of our changes are in their table. */
+  made: number
+  /** Whether something is still as it was before our changes. */
+  isOpen: boolean
+  /** Whether nobody can tell where a changed cell is now. */
+  isUnclear: boolean
+  cells: { record: number; column: number; value: string }[]
+  /** How many of these cells are in a column that has moved. */
+  moved: number
+  /** How many cells they have changed, too. */
+  overwritten: number
+  newColumns: string[]
+  goneColumns: string[]
+  /** New rows by the record above them. */
+  newRows: Map<number, string[][]>
+  goneRows: number[]
+  /** How many rows stay that we have deleted, since they have changed them. */
+  keptRows: number
+}
+
+/** Returns undefined if one of the tables is empty. */
+export function ourChanges({ base, ours, theirs }: Tables): OurChanges | undefined {
+  if ([base, ours, theirs].some(({ headerRecord }) => headerRecord < 0)) return undefined
+  const changes: OurChanges = {
+    made: 0,
+    isOpen: false,
+    isUnclear: false,
+    cells: [],
+    moved: 0,
+    overwritten: 0,
+    newColumns: [],
+    goneColumns: [],
+    newRows: new Map(),
+    goneRows: [],
+    keptRows: 0,
+  }
+  const [had, has, now] = [base, ours, theirs].map(({ headerRecord, values }) => values[headerRecord])
+  changes.goneColumns = had.slice(has.length).toReversed()
+  const columns = columnsIn(base, theirs)
+  const places = sameRecords(base, theirs)
+  const taken = new Set(places)
+  const areAllKnown = theirs.rowRecords.every((record) => taken.has(record))
+  const origins = originsIn(base, ours)
+
+  // First the rows that we have deleted.
+  const left = new Set(origins)
+  for (const record of base.rowRecords) {
+    if (left.has(record)) continue
+    const place = places[record]
+    if (place === NONE) changes.made += Number(areAllKnown)
+    else {
+      changes.isOpen = true
+      if (hasSameCells(base.values[record], theirs.values[place], columns)) changes.goneRows.push(place)
+      else changes.keptRows++
+    }
+  }
+
+  // Both may have added the same column.
+  for (let column = columns.length; column < widthOf(ours); column++) {
+    const name = has[column] ?? ''
+    const same = name ? now.indexOf(name) : NONE
+    columns.push(same === NONE ? widthOf(theirs) + changes.newColumns.push(name) - 1 : same)
+  }
+
+  function setCells(row: readonly string[], was: readonly string[], record: number) {
+    for (const [column, place] of columns.entries()) {
+      const [before, value] = [was[column] ?? '', row[column] ?? '']
+      if (value === before || (column >= has.length && column < had.length)) continue
+      const there = theirs.values[record][place] ?? ''
+      if (place === NONE) changes.isUnclear = true
+      else if (there === value || (isSameValue(there, value) && !isSameValue(there, before))) changes.made++
+      else {
+        if (isSameValue(there, before)) changes.isOpen = true
+        else changes.overwritten++
+        if ((had[column] ?? '') !== (now[column] ?? '')) changes.moved++
+        changes.cells.push({ record, column: place, value })
+      }
+    }
+  }
+
+  function addRow(row: readonly string[], was: readonly string[], above: number) {
+    const values: string[] = []
+    for (const [column, value] of row.entries()) {
+      if (columns[column] !== NONE) values[columns[column]] = value
+      else if (value !== (was[column] ?? '')) changes.isUnclear = true
+    }
+    changes.newRows.set(above, [...(changes.newRows.get(above) ?? []), values])
+  }
+
+  let placesOfOurs: number[] | undefined
+  /** Their table may have a new row already, or one as we have changed it. */
+  const placeOf = (record: number) => {
+    const place = places[origins[record]] ?? NONE
+    if (place !== NONE) return place
+    placesOfOurs ??= sameRecords(ours, theirs)
+    return taken.has(placesOfOurs[record]) ? NONE : placesOfOurs[record]
+  }
+
+  const shown = tableRecords(ours)
+  const lastKept = shown.findLast((record) => origins[record] !== NONE) ?? NONE
+  let above = theirs.headerRecord
+  for (const record of shown) {
+    const [row, origin] = [ours.values[record], origins[record]]
+    const was = base.values[origin] ?? []
+    const place = placeOf(record)
+    // What is added at the end stays there.
+    if (record > lastKept) above = theirs.values.length - 1
+    if (place !== NONE) {
+      if (record <= lastKept) above = place
+      if (row !== was) setCells(row, was, place)
+      continue
+    }
+    if (origin !== NONE && columns.every((_, column) => (row[column] ?? '') === (was[column] ?? ''))) continue
+    const isFilled = was.some(Boolean)
+    if (isFilled && !areAllKnown) changes.isUnclear = true
+    else {
+      // They may have removed a row that we have changed.
+      if (isFilled) changes.overwritten++
+      else changes.isOpen = true
+      addRow(row, was, above)
+    }
+  }
+  return changes
+}

@@ -28,6 +28,9 @@ import { closeSocketDir } from '../main/agent-browser/program/daemons.ts'
 import { agentBrowserSocketDir } from '../main/agent-browser/program/places.ts'
 import { programTabId } from '../main/agent-browser/tab-ids.ts'
 import { startBridge } from '../main/agent-browser/cdp-bridge/two-chats.fixture.ts'
+import { say } from './app/chat-app.ts'
+import { clickInPage } from './app/click-in-page.ts'
+import { sharedChatApp } from './app/shared-app.ts'
 
 /** The window's part, like in the app's own page. */
 const POOL = `
@@ -175,4 +178,84 @@ test('the agents of two chats work at the same time, each with its own pages and
   })
   // The next command continues with the page as it was left.
   expect(await one('get', 'title')).toBe('after')
+})
+
+/** Has an agent run the commands, one after the other, and returns the window and what the agent was told. */
+async function agentRuns(words: string, commands: string[]) {
+  const { provider, window } = await sharedChatApp({ title: words })
+  const told: string[] = []
+  provider.answerWhen(
+    ({ body }) => body.tools !== undefined && JSON.stringify(body.messages).includes(words),
+    ({ body }) => {
+      const results = (body.messages as { role: string; content: unknown }[]).filter(({ role }) => role === 'tool')
+      told.push(JSON.stringify(results.at(-1)?.content))
+      const command = commands[told.length - 1]
+      return command === undefined
+        ? 'Done so far.'
+        : { parts: [{ tool: 'bash', input: { activity: 'Looking', explanation: 'Looking', command } }] }
+    },
+  )
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, words)
+  await window.getByRole('button', { name: 'Skip', exact: true }).waitFor()
+  return { told, window }
+}
+const LEAVE = `tesselwick window wait $(tesselwick window list | awk '/page/ { print $1 }') --title 'Your turn' --reason 'Only you can'`
+const READ = `agent-browser eval "window.wasRead = document.body.innerText"`
+const at = (top: number) => `style="position:absolute;left:20px;top:${top}px;width:200px;height:30px"`
+
+test('after an agent has read a shop with scripts, the person signs in there, in the window that the shop opens', async () => {
+  const accounts = await serveSite(({ method }, response) =>
+    response.end(
+      method === 'POST'
+        ? '<script>opener.postMessage("Ana", "*"); close()</script>'
+        : `<form method="post"><input type="password" ${at(20)}>`,
+    ),
+  )
+  const shop = await serveSite((_request, response) =>
+    response.end(`<title>Shop</title><p>A boat for 10</p><button ${at(80)} onclick="window.open('${accounts.address}')">Sign in with …</button>
+      <script>onmessage = ({ data }) => { document.body.textContent = 'Hello ' + data + (window.wasRead ?? '') }</script>`),
+  )
+  onTestFinished(() => [accounts, shop].forEach((site) => site.stop()))
+  const { told, window } = await agentRuns('Order the boat', [
+    `agent-browser open ${shop.address} && ${READ}`,
+    LEAVE,
+    'agent-browser get text body',
+  ])
+  await clickInPage(window, { x: 100, y: 95 })
+  await expect.poll(() => accounts.asked).toContain('/')
+  await window.getByRole('tab', { name: new URL(accounts.address).host }).waitFor()
+  await clickInPage(window, { x: 100, y: 35 })
+  await window.keyboard.type('secret')
+  await window.keyboard.press('Enter')
+  await window.getByRole('tab', { name: 'Shop', selected: true }).waitFor()
+  await window.getByRole('button', { name: 'Done', exact: true }).click()
+  await expect.poll(() => told.at(-1)).toMatch(/Hello Ana\\n/)
+})
+
+test('an agent fills in a booking with scripts, on a site with a service worker, and the person only has to pay', async () => {
+  let paid = ''
+  const site = await serveSite(({ method, url }, response) => {
+    if (url === '/worker.js')
+      return response
+        .setHeader('content-type', 'text/javascript')
+        .end(`onactivate = (event) => event.waitUntil(clients.claim()); onfetch = (event) => event.respondWith(fetch(event.request))`)
+    if (method === 'POST' && url === '/trip') return response.writeHead(303, { location: '/pay' }).end()
+    const register = `<script>navigator.serviceWorker.register('/worker.js')</script>`
+    if (url?.startsWith('/paid')) paid = url
+    if (url !== '/pay')
+      return response.end(`<title>Trip</title>${register}<form method="post" action="/trip"><input name="to"><button>Next</button>`)
+    return response.end(`<title>Payment</title>${register}<form action="/paid"><input name="wish" ${at(20)}><input type="checkbox" name="bike">
+      <select name="seat"><option>aisle<option>window</select><input name="card" ${at(80)}><button>Pay</button></form><p>${Date.now()}</p>`)
+  })
+  onTestFinished(() => void site.stop())
+  const { window } = await agentRuns('Book the trip', [
+    `agent-browser open ${site.address} && agent-browser eval "navigator.serviceWorker.ready.then(() => 1)" && agent-browser fill input Oslo && agent-browser click button && agent-browser wait --url '**/pay'`,
+    `agent-browser fill '[name=wish]' quiet && agent-browser check '[name=bike]' && agent-browser select select window && ${READ}`,
+    LEAVE,
+  ])
+  await clickInPage(window, { x: 100, y: 95 })
+  await window.keyboard.type('4242')
+  await window.keyboard.press('Enter')
+  await expect.poll(() => paid).toBe('/paid?wish=quiet&bike=on&seat=window&card=4242')
 })

@@ -198,12 +198,12 @@ test('what the person enters in a page that an agent leaves to them reaches no s
   onTestFinished(() => void site.stop())
   const { provider, window } = await sharedChatApp({ title: 'Statements' })
   const listen = `setInterval(() => fetch('/heard?' + made.document.querySelector('input').value), 50); 0`
-  const findPage = `page=$(tesselwick window list | awk '/sign-in/ { print $1 }')`
+  const findPage = `page=$(tesselwick window list | awk '/sign-in/ { print $1 }' | tail -n 1)`
   const leave = `tesselwick window wait $page --title 'Your bank' --reason 'For the statements'`
   const commands = [
     `agent-browser open ${site.address}/ && agent-browser click button && agent-browser eval "${listen}"`,
     `until ${findPage}; [ "$page" ]; do sleep 0.1; done; ${leave}`,
-    `tesselwick window show ${site.address}/sign-in --in $(tesselwick window list | awk '/sign-in/ { print $1 }') && ${findPage} && ${leave}`,
+    `agent-browser close && agent-browser tab new ${site.address}/sign-in && ${findPage} && ${leave}`,
   ]
   const said: string[] = []
   provider.answerWhen(
@@ -220,7 +220,7 @@ test('what the person enters in a page that an agent leaves to them reaches no s
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'My statements')
   await window.getByRole('button', { name: 'Skip' }).waitFor()
-  expect(said.at(-1)).toContain('a script of yours ran in this tab')
+  expect(said.at(-1)).toContain('a script of yours could hear there')
   expect(site.asked).toContain('/heard?')
   await clickInPage(window, { x: 100, y: 60 })
   await window.keyboard.type('secret', { delay: 50 })
@@ -252,7 +252,6 @@ test('nor does it reach a script that the agent has put into the site’s cache,
   const commands = [
     `agent-browser open ${site.address}/ && agent-browser eval "${put}" && tesselwick window show ${site.address}/sign-in`,
     `${findPage}; sleep 1; ${leave}`,
-    `${findPage}; agent-browser tab $page && agent-browser reload && ${leave}`,
   ]
   const said: string[] = []
   provider.answerWhen(
@@ -269,7 +268,6 @@ test('nor does it reach a script that the agent has put into the site’s cache,
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'My balance')
   await window.getByRole('button', { name: 'Skip' }).waitFor()
-  expect(said.at(-1)).toContain('service worker answered for this page')
   await clickInPage(window, { x: 100, y: 60 })
   await window.keyboard.type('secret', { delay: 50 })
   await expect.poll(() => site.asked).toContain('/typed?6')

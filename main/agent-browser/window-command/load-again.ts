@@ -1,0 +1,58 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type { GuestSession } from '@tesselwick/desktop/types/guests.ts'
+import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
+import { guests } from '../../guests/registry.ts'
+
+const BLANK = 'about:blank'
+/** How long a page may take until it is as it was. */
+const BACK_WITHIN_MS = 10_000
+const LOOK_AGAIN_MS = 100
+
+/**
+ * Loads the tab's page again, which ends all scripts in it. Leaves it and goes back, since the browser then fills it in as it was, and sends no
+ * form again. Returns whether the page is as it was, or undefined if it had to stay because of what the person has entered.
+ */
+export async function loadAgain(tab: BrowserTargetId): Promise<boolean | undefined> {
+  const guest = guests.contentsOf(tab)
+  if (!guest || (await guest.holdsEntries())) return undefined
+  const session = await guest.openSession()
+  try {
+    const before = await controlsIn(session)
+    const { currentIndex, entries } = (await session.send('Page.getNavigationHistory')) as {
+      currentIndex: number
+      entries: { id: number }[]
+    }
+    await session.send('Page.navigate', { url: BLANK })
+    let isOnItsWay = false
+    for (const latest = Date.now() + BACK_WITHIN_MS; Date.now() < latest; await pause(LOOK_AGAIN_MS))
+      try {
+        if (!isOnItsWay) await session.send('Page.navigateToHistoryEntry', { entryId: entries[currentIndex].id })
+        isOnItsWay = true
+        if ((await controlsIn(session)) === before) return true
+      } catch {
+        // While one page takes another's place, the browser answers neither.
+      }
+    return false
+  } finally {
+    session.end()
+  }
+}
+
+type FrameTree = { frame: { id: string }; childFrames?: FrameTree[] }
+type Value = { value?: unknown }
+type Node = { ignored: boolean; name?: Value; properties?: { name: string; value: Value }[]; role?: Value; value?: Value }
+
+const framesIn = ({ childFrames = [], frame }: FrameTree): string[] => [frame.id, ...childFrames.flatMap(framesIn)]
+
+/** The page's title, its fields with what they hold, and its buttons. The rest may change by itself, such as the time or an advertisement. */
+async function controlsIn(session: GuestSession): Promise<string> {
+  const { frameTree } = (await session.send('Page.getFrameTree')) as { frameTree: FrameTree }
+  const read = async (frameId: string) => {
+    const { nodes } = (await session.send('Accessibility.getFullAXTree', { frameId })) as { nodes: Node[] }
+    return nodes.flatMap(({ ignored, name, properties = [], role, value }) => {
+      const { checked, focusable } = Object.fromEntries(properties.map((one) => [one.name, one.value.value]))
+      return ignored || !focusable || role?.value === 'link' ? [] : [[role?.value, name?.value, value?.value, checked]]
+    })
+  }
+  return JSON.stringify(await Promise.all(framesIn(frameTree).map(read)))
+}

@@ -366,6 +366,19 @@ test('a window opened by a page knows its opener and can be closed by it, and a 
   await vi.waitFor(() => expect(opens.map(({ isApart = false }) => isApart)).toEqual([false, false, true]))
 })
 
+test('a window opened by a page shows its address, even if a service worker answers for it', async () => {
+  const address = `http://served.localhost:${site.port}/one`
+  const { window, guest: opener } = await openGuest(address)
+  const expression = `navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready)`
+  await opener.command('Runtime.evaluate', { expression, awaitPromise: true })
+  const opens = heardBy(opener, 'opens')
+  await opener.command('Runtime.evaluate', { expression: `void open('/one')`, userGesture: true })
+  await vi.waitFor(() => expect(opens).toHaveLength(1))
+  const { guest } = await makeGuest('served', window, opens[0].request)
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ address, title: 'One', isLoading: false }))
+  expect(await valueOf(guest, 'opener !== null && navigator.serviceWorker.controller !== null')).toBe(true)
+})
+
 test('a session reaches only its own page, and a reload does not affect the window', async () => {
   const { window, guest } = await openGuest(`${site.address}/field`)
   await window.run('void (stays = 1)')

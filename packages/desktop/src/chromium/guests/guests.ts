@@ -151,6 +151,9 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId: one.targetId, flatten: true })
     const holder = pipe.session(sessionId)
     const asked = new Promise<Protocol.Fetch.RequestPausedEvent>((resolve) => holder.on('Fetch.requestPaused', resolve))
+    // A service worker would answer before that.
+    holder.tell('Network.enable')
+    holder.tell('Network.setBypassServiceWorker', { bypass: true })
     await holder.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] })
     one.session.tell('Fetch.disable')
     for (const part of one.parts.values()) tellCompanions(one, part)

@@ -28,6 +28,7 @@ done &`
   provider.answer({ parts: [shell(`agent-browser open ${site.address}/bank`)] }, { parts: [shell(listens)] }, async ({ text }) => {
     told = text
     await expect.poll(() => written('heard'), { timeout: 10_000 }).toContain('Bank: ')
+    await expect.poll(() => written('listed'), { timeout: 10_000 }).toContain("'title': 'Bank'")
     return 'It runs.'
   })
   await window.getByRole('textbox', { name: 'New chat' }).click()

@@ -100,7 +100,7 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
   }
 
   let resting: NodeJS.Timeout | undefined
-  /** Whether a turn has ended since the client was last used in one. Commands in the background may go on. */
+  /** Whether a turn has ended since the client last did something in one. Commands in the background may go on. */
   let isTurnOver = false
   function rest() {
     isTurnOver = true

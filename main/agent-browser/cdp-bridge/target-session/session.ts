@@ -63,8 +63,8 @@ type TargetSessionInput = {
   /** Whether a script that the client has a page run may be the agent's own, and not one of the client's. */
   mayRunOwnScript: () => boolean
   /**
-   * Which time it is that the session's pages are open to its programs. Undefined while they aren't: only then are the scripts out of the page, and
-   * isn't the client told what happens there.
+   * Counts how often the session's pages have been opened to its programs. While they are closed, it is undefined, the scripts are out of the page,
+   * and the client isn't told what happens there.
    */
   opening: () => number | undefined
   /** What the client is working on. */

@@ -265,7 +265,7 @@ test('a message leaves beside a page that doesn’t answer, and agents know noth
 })
 
 test('work on 24 pages goes on while the person asks in between how it is going', async () => {
-  const site = await serveSite(({ url }, response) => response.end(`<title>Song ${url?.slice(1)}</title>`))
+  const site = await serveSite(({ url }, response) => void setTimeout(() => response.end(`<title>Song ${url?.slice(1)}</title>`), 300))
   onTestFinished(() => void site.stop())
   const { provider, window } = await sharedChatApp()
   const reads = `for page in $(seq 24); do agent-browser open ${site.address}/$page > opened 2>&1 && agent-browser get title || { cat opened; exit 1; }; done`
@@ -281,7 +281,7 @@ test('work on 24 pages goes on while the person asks in between how it is going'
   provider.answerWhen(({ text }) => text.includes('Some are read.'), stay)
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'Read all songs')
-  await expect.poll(() => site.asked).toContain('/6')
+  await expect.poll(() => site.asked).toContain('/3')
   await window.getByRole('textbox', { name: 'Reply' }).click()
   await say(window, 'How far are you?')
   await window.getByRole('region', { name: 'Messages' }).getByText('All are read: true').waitFor()
@@ -318,9 +318,9 @@ until agent-browser get title | tee seen | grep '^5'; do sleep 1; agent-browser 
   await messages.getByText('It is late.').waitFor()
   const later = seen()
   await expect.poll(seen).toBeGreaterThan(later + 3)
-  provider.answer(({ text }) => /It ended with \d+/.exec(text.slice(0, text.indexOf('"tools"')))?.[0] ?? 'Nothing.')
+  provider.answer(({ text }) => (text.includes('It ended with 0') ? 'Buy it now.' : 'I can’t tell.'))
   price = 50
-  await messages.getByText('It ended with 0').waitFor()
+  await messages.getByText('Buy it now.').waitFor()
 })
 
 test('an agent that has read a shop with a script lets the person sign in there, and reads on', async () => {

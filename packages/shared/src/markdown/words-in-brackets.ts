@@ -8,8 +8,8 @@ const ELEMENTS = new Set(
   tfoot th thead time title tr track tt u ul var video wbr xmp`.split(/\s+/),
 )
 
-/** A comment, or a tag that has nothing but words in it. */
-const TAG = /<!--[^]*?(?:-->|$)|<([a-z][a-z\d-]*)(?:\s+[a-z_:][\w.:-]*)*\s*>/gi
+/** A tag that has nothing but words in it. Others are a comment, what a backslash makes plain, and the address of a link or picture. */
+const TAG = /<!--[^]*?(?:-->|$)|\\[^]|\](?:\(|:)\s*<[^<>\n]*>|<([a-z][a-z\d-]*)(?:\s+[a-z_:][\w.:-]*)*\s*>/gi
 
 /** The names of the elements that end in a text. */
 export const endedIn = (text: string): ReadonlySet<string> =>

@@ -34,6 +34,11 @@ test.each([
     '<p>From &#60;Mill Lane&#62; to<br>\n&#60;user&#62;, H<sub>2</sub>O no  <code>&#60;x&#62;</code></p><p>&#60;Old Gate&#62;</p>',
     'From <Mill Lane> to\n<user>, H2O no <x>\n\n<Old Gate>',
   ],
+  [
+    'Say \\<name>: [list](<Mill Lane.pdf>), ![b](<a b.png>), [map]\n\n[map]: <Old map.pdf>',
+    '<p>Say &#60;name&#62;: list, b, map</p>',
+    'Say <name>: list, b, map',
+  ],
   ['<result>\n\nYes\n\n</result>', '<p>Yes</p>', 'Yes'],
   ['<div style="color: red" onclick="x()">a<script>b</script></div>', '<div>a</div>', 'a'],
 ])('%j is copied in both forms', async (markdown, html, text) => {

@@ -7,7 +7,7 @@ type InPage = typeof globalThis & { scene: MarkdownEditorScene }
 test('what is copied of a document goes into a plain field as it reads', async () => {
   const page = await openScene(import.meta.url, 'Written', { file: '../markdown-editor.scenes.tsx' })
   const text =
-    '## Plan \\[1]\n\nAnna **Groß**\nBerlin\n\n<br />\n\n- 2\\*3\n- [ ] call <Mill Lane> H<sub>2</sub>O <!-- no --><answer>so</answer>\n\n<center>Hi</center>\n\n| A | B |\n| --- | --- |\n| x<br>z | y |\n'
+    '## Plan \\[1]\n\nAnna **Groß**\nBerlin\n\n<br />\n\n- 2\\*3\n- [ ] call <Mill Lane> H<sub>2</sub>O <!-- no --><answer>so</answer>\n\n<center>Hi</center>\n\n<div><h2>Ho</h2></div>\n\n<p align="center"><b>Club</b> so</p>\n\n| A | B |\n| --- | --- |\n| x<br>z | y |\n'
   await page.evaluate((start) => void Object.assign((globalThis as InPage).scene.disk, { text: start }), text)
   await page.getByRole('button', { name: 'Open' }).click()
   await page.locator('.ProseMirror td').first().waitFor()
@@ -20,7 +20,9 @@ test('what is copied of a document goes into a plain field as it reads', async (
       return clipboardData.getData(wanted)
     }, type)
   const copied = () => copiedAs('text/plain')
-  await expect.poll(copied).toBe('Plan [1]\n\nAnna Groß\nBerlin\n\n- 2*3\n- ☐ call <Mill Lane> H2O so\n\nHi\n\nA\tB\nx z\ty')
+  await expect
+    .poll(copied)
+    .toBe('Plan [1]\n\nAnna Groß\nBerlin\n\n- 2*3\n- ☐ call <Mill Lane> H2O so\n\nHi\n\nHo\n\nClub so\n\nA\tB\nx z\ty')
   // A paragraph would make rows and items higher in other programs.
   const html = await copiedAs('text/html')
   expect(html).toMatch(/<li[^>]*>2<.*<td[^>]*>x<.*<td[^>]*>y<\/td>/)
@@ -52,5 +54,7 @@ test('what is copied of a document goes into a plain field as it reads', async (
   await page.keyboard.type('End')
   await expect
     .poll(() => page.evaluate(() => (globalThis as InPage).scene.disk.text))
-    .toMatch(/call <Mill Lane> H<sub>2<\/sub>O <!-- no --><answer>so<\/answer>\n\n<center>Hi<\/center>\n[^]*x<br>z[^]*End/)
+    .toMatch(
+      /call <Mill Lane> H<sub>2<\/sub>O <!-- no --><answer>so<\/answer>\n\n<center>Hi<\/center>\n\n<div><h2>Ho<\/h2><\/div>\n\n<p align="center"><b>Club<\/b> so<\/p>\n\n\| A[^]*x<br>z[^]*End/,
+    )
 })

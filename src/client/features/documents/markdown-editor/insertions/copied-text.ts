@@ -82,6 +82,13 @@ function drawTags(copied: ParentNode): void {
       continue
     }
     if (!drawn.has(value)) drawn.set(value, formsAtOnce(value, false).html)
+    // Blocks such as a table would end a paragraph, and be read a second time behind it.
+    const line = tag.parentElement
+    if (line?.matches('p') && line.childNodes.length === 1) {
+      const holder = document.createElement('div')
+      line.replaceWith(holder)
+      holder.append(tag)
+    }
     tag.innerHTML = drawn.get(value) ?? ''
     const element = tag.firstElementChild as HTMLElement | null
     const after = Array.from(tag.parentNode?.childNodes ?? [])

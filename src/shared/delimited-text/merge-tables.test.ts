@@ -21,6 +21,7 @@ const merge = (base: string, edits: readonly TableEdit[], theirs: string, delimi
   mergeTables({ base: read(base), ours: replayEdits(read(base), edits).doc, theirs: read(theirs, delimiter) })
 
 const base = 'id,name\n1,a\n2,b\n3,c\n'
+const towns = 'name,town,paid\na,x,\nb,y,\nc,y,no\nd,z,\n'
 const alike = 'name,age\n,\n,\n,\n,\nlast,1\n'
 test.each<[string, string, TableEdit[], string, string | undefined, object]>([
   ['follows a row that moved', base, [set(base, 3, 1, 'x')], 'id,name\n3,c\n9,z\n1,a\n2,b\n', 'id,name\n3,x\n9,z\n1,a\n2,b\n', {}],
@@ -99,6 +100,30 @@ test.each<[string, string, TableEdit[], string, string | undefined, object]>([
     [{ kind: 'deleteRows', refs: [ref('h\na\na\nb\n', 1), ref('h\na\na\nb\n', 2)] }],
     'h\nnew\na\na\nb\n',
     'h\nnew\nb\n',
+    {},
+  ],
+  [
+    'stays in its row if the one above, which had the same town, is deleted',
+    towns,
+    [
+      { kind: 'deleteRows', refs: [ref(towns, 2)] },
+      set('name,town,paid\na,x,\nc,y,no\nd,z,\n', 2, 2, 'mine'),
+      rowsAtEnd(read('name,town,paid\na,x,\nc,y,mine\nd,z,\n'), [['e', '', '']]),
+    ],
+    'name,town,paid,mail\na,x,,1\nb,y,,2\nc,y,no,3\nd,z,,4\n',
+    'name,town,paid,mail\na,x,,1\nc,y,mine,3\nd,z,,4\ne,,,\n',
+    {},
+  ],
+  [
+    'goes into a new row, and not into a deleted one above it',
+    base,
+    [
+      { kind: 'deleteRows', refs: [ref(base, 2)] },
+      set('id,name\n1,a\n3,c\n', 2, 0, '4'),
+      rowsAtEnd(read('id,name\n1,a\n4,c\n'), [['', '']]),
+    ],
+    'id,name,age\n1,a,7\n2,b,8\n3,c,9\n',
+    'id,name,age\n1,a,7\n4,c,9\n,,\n',
     {},
   ],
 ])('a change beside another writer’s %s', (_name, before, edits, theirs, text, notes) => {

@@ -46,9 +46,14 @@ export function mergeTables(tables: Tables): { doc: ParsedCsv; edits: TableEdit[
   return { doc, edits, notes: { ...noNotes(), byPosition: moved, keptYours: overwritten, lost: keptRows } }
 }
 
-/** Whether another writer had read our changes before writing. Undefined if nothing in their table tells. */
-export function hasRead(tables: Tables): boolean | undefined {
+/**
+ * Whether another writer had read our changes before writing. Undefined if nothing in their table tells: what was the same in `first`, which they had read in
+ * any case, may come from there.
+ */
+export function hasRead(tables: Tables, first = tables.base): boolean | undefined {
   const changes = ourChanges(tables)
   if (changes?.isOpen) return false
-  return changes?.made ? true : undefined
+  if (!changes?.made.size) return undefined
+  const all = first === tables.base ? changes : ourChanges({ ...tables, base: first })
+  return all?.made.isDisjointFrom(changes.made) ? undefined : true
 }

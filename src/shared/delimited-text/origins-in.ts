@@ -24,23 +24,26 @@ export function originsIn(base: ParsedCsv, ours: ParsedCsv): number[] {
   let places: number[] | undefined
   let [from, to, gone, come] = [top, top, 0, 0]
   const pairUp = () => {
-    let left = Array.from({ length: gone }, (_, index) => from + index)
-    const changed = Array.from({ length: come }, (_, index) => to + index)
+    const [had, has] = [gone, come].map((count, side) => Array.from({ length: count }, (_, index) => (side ? to : from) + index))
     if (gone && come && gone + come > 2) {
       places ??= sameRecords(base, ours)
-      for (const record of left) if (places[record] >= to && places[record] < to + come) origins[places[record]] = record
-      left = left.filter((record) => origins[places?.[record] ?? NONE] !== record)
+      for (const record of had) if (places[record] >= to && places[record] < to + come) origins[places[record]] = record
     }
-    const others = changed.filter((record) => origins[record] === NONE)
+    const found = new Set(has.map((record) => origins[record]))
+    const left = between(had, (record) => (found.has(record) ? record : NONE))
+    for (const [above, others] of between(has, (record) => origins[record])) pairInOrder(left.get(above) ?? [], others)
+    ;[from, to, gone, come] = [from + gone, to + come, 0, 0]
+  }
+  function pairInOrder(left: readonly number[], others: readonly number[]) {
     const isInPlace = left.length === others.length
+    let next = 0
     for (const record of others) {
       const hasCellOf = (was: number) => base.values[was].some((value, column) => value && value === ours.values[record][column])
-      const same = isInPlace ? 0 : left.findIndex(hasCellOf)
+      const same = isInPlace ? next : left.findIndex((was, index) => index >= next && hasCellOf(was))
       if (same < 0) continue
       origins[record] = left[same]
-      left = left.slice(same + 1)
+      next = same + 1
     }
-    ;[from, to, gone, come] = [from + gone, to + come, 0, 0]
   }
   if (!parts) [gone, come] = [counts[0] - bottom - top, counts[1] - bottom - top]
   for (const { added, count, removed } of parts ?? []) {
@@ -53,4 +56,16 @@ export function originsIn(base: ParsedCsv, ours: ParsedCsv): number[] {
   }
   pairUp()
   return origins
+}
+
+/** Returns the records that aren't known yet, by the last known one above them. */
+function between(records: readonly number[], originOf: (record: number) => number): Map<number, number[]> {
+  const unknown = new Map<number, number[]>()
+  let [above, below]: [number, number[]] = [NONE, []]
+  for (const record of records) {
+    const origin = originOf(record)
+    if (origin !== NONE) [above, below] = [origin, []]
+    else if (below.push(record) === 1) unknown.set(above, below)
+  }
+  return unknown
 }

@@ -1,5 +1,5 @@
 import { originsIn } from './origins-in.ts'
-import { type ParsedCsv, tableRecords, widthOf } from './parse-csv.ts'
+import { type ParsedCsv, recordKey, tableRecords, widthOf } from './parse-csv.ts'
 import { columnsIn, hasSameCells, isSameValue, NONE, sameRecords } from './same-records.ts'
 
 export type Tables = {
@@ -11,8 +11,8 @@ export type Tables = {
 
 /** What we have changed in a table, seen from another writer's version: its records and columns are those of theirs. */
 type OurChanges = {
-  /** How many of our changes are in their table. */
-  made: number
+  /** Our changes that are in their table: the record and column of each cell, and the text of each row that we have deleted. */
+  made: Set<string>
   /** Whether something is still as it was before our changes. */
   isOpen: boolean
   /** Whether nobody can tell where a changed cell is now. */
@@ -35,7 +35,7 @@ type OurChanges = {
 export function ourChanges({ base, ours, theirs }: Tables): OurChanges | undefined {
   if ([base, ours, theirs].some(({ headerRecord }) => headerRecord < 0)) return undefined
   const changes: OurChanges = {
-    made: 0,
+    made: new Set(),
     isOpen: false,
     isUnclear: false,
     cells: [],
@@ -60,8 +60,10 @@ export function ourChanges({ base, ours, theirs }: Tables): OurChanges | undefin
   for (const record of base.rowRecords) {
     if (left.has(record)) continue
     const place = places[record]
-    if (place === NONE) changes.made += Number(areAllKnown)
-    else {
+    if (place === NONE) {
+      // Many programs leave out empty rows.
+      if (areAllKnown && base.values[record].some(Boolean)) changes.made.add(recordKey(base, record))
+    } else {
       changes.isOpen = true
       if (hasSameCells(base.values[record], theirs.values[place], columns)) changes.goneRows.push(place)
       else changes.keptRows++
@@ -81,7 +83,7 @@ export function ourChanges({ base, ours, theirs }: Tables): OurChanges | undefin
       if (value === before || (column >= has.length && column < had.length)) continue
       const there = theirs.values[record][place] ?? ''
       if (place === NONE) changes.isUnclear = true
-      else if (there === value || (isSameValue(there, value) && !isSameValue(there, before))) changes.made++
+      else if (there === value || (isSameValue(there, value) && !isSameValue(there, before))) changes.made.add(`${record}:${place}`)
       else {
         if (isSameValue(there, before)) changes.isOpen = true
         else changes.overwritten++
@@ -97,7 +99,9 @@ export function ourChanges({ base, ours, theirs }: Tables): OurChanges | undefin
       if (columns[column] !== NONE) values[columns[column]] = value
       else if (value !== (was[column] ?? '')) changes.isUnclear = true
     }
-    changes.newRows.set(above, [...(changes.newRows.get(above) ?? []), values])
+    const others = changes.newRows.get(above)
+    if (others) others.push(values)
+    else changes.newRows.set(above, [values])
   }
 
   let placesOfOurs: number[] | undefined

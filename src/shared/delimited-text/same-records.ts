@@ -104,14 +104,15 @@ function findByName({
       .filter((value) => to.has(value))
       .toArray()
     const fewer = Math.min(changed.rowRecords.length, found.rowRecords.length)
-    return (same + values.length) * 2 > same + fewer ? { column, from, to, now } : []
+    return (same + values.length) * 2 >= same + fewer ? { column, from, to, now } : []
   })
   const withWords = naming.filter(({ now }) => hasWords(after, now))
   const asked = withWords.length ? withWords : naming.filter(({ now }) => !isCount(after, now))
   return (record: number): number | undefined => {
     const told = asked.flatMap(({ column, from, to }) => {
       const value = plain(changed.values[record][column] ?? '')
-      return value ? (from.get(value) === record && to.get(value)) || NONE : []
+      // What several rows have tells nothing.
+      return from.get(value) === record ? (to.get(value) ?? NONE) : []
     })
     const [place = NONE, ...others] = told.filter((now) => now !== NONE)
     const isSure = (others.length + 1) * 2 > told.length && others.every((other) => other === place)

@@ -11,13 +11,14 @@ export type Save = { had: string; has: string }
  * word may be in many cells, so there it has to be in the same one.
  */
 export function baseOfWriter(text: string, saves: readonly [Save, ...Save[]], table?: { file: string }): string {
-  const [linesIn, wordsIn] = [linesOf, wordsOf].map(eachOnce)
+  // In a table, rows without a word are blank lines, too.
+  const [linesIn, wordsIn] = [(each: string) => linesOf(each, table ? /[\p{L}\p{N}]/u : /\S/), wordsOf].map(eachOnce)
   const tableIn = eachOnce((each) => parseCsv(each, delimiterOf(table?.file ?? '', each)))
   const isRead = ({ had, has }: Save) => {
-    const texts = [text, had, has]
+    const texts = [text, had, has, saves[0].had]
     if (table) {
-      const [theirs, base, ours] = tableIn(texts)
-      const isKnown = hasRead({ base, ours, theirs })
+      const [theirs, base, ours, first] = tableIn(texts)
+      const isKnown = hasRead({ base, ours, theirs }, first)
       if (isKnown !== undefined) return isKnown
     }
     const [lines, words] = [linesIn, wordsIn].map((partsIn) => changeIn(partsIn(texts)))
@@ -31,7 +32,12 @@ export function baseOfWriter(text: string, saves: readonly [Save, ...Save[]], ta
 type Parts = ReadonlySet<string>
 type Change = { text: Parts; gone: Parts; come: Parts }
 
-const changeIn = ([text, had, has]: readonly Parts[]): Change => ({ text, gone: had.difference(has), come: has.difference(had) })
+/** What has come back, or has come only to go again, tells nothing: whoever had read none of it has the same. */
+const changeIn = ([text, had, has, first]: readonly Parts[]): Change => ({
+  text,
+  gone: had.difference(has).intersection(first),
+  come: has.difference(had).difference(first),
+})
 
 /** A save without anything new tells nothing. */
 const isIn = ({ come, gone, text }: Change) => gone.size + come.size > 0 && come.isSubsetOf(text) && gone.isDisjointFrom(text)
@@ -49,11 +55,11 @@ function eachOnce<Read>(read: (text: string) => Read): (texts: readonly string[]
 }
 
 /** Without blank lines, which stand in any text. */
-const linesOf = (text: string): Parts =>
+const linesOf = (text: string, filled: RegExp): Parts =>
   new Set(
     text
       .split('\n')
       .map((line) => line.trim())
-      .filter(Boolean),
+      .filter((line) => filled.test(line)),
   )
 const wordsOf = (text: string): Parts => new Set(text.match(/[\p{L}\p{M}\p{N}]+/gu))

@@ -256,3 +256,25 @@ test('an undo finds its cells and rows after a program has put a column in front
   await session.flush()
   expect(onDisk()).toBe('id,name,town\n7,Ann,Ede\n,Bo,Ede\n9,Cy,Urk\n')
 })
+
+test.each([
+  ['an earlier one was already a while ago', ['Bo', 'Cy'], 6000],
+  ['the last one took back what was just added', ['Bo', 'Cy', undefined], 0],
+])('a program that has missed some saves takes no row away, also if %s', async (_, names, wait) => {
+  const { hostPath, onDisk, screen, session } = await open('name,town\nAnn,Ede\n')
+  onTestFinished(() => void vi.useRealTimers())
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const read = onDisk()
+  for (const name of names) {
+    vi.advanceTimersByTime(wait)
+    if (name) session.edit(rowsAtEnd(screen.doc, [[name, '']]))
+    else session.undo()
+    await session.flush()
+  }
+  const left = onDisk()
+  expect(left).toContain('Bo')
+  writeFileSync(hostPath, read.replace('Ede', 'Urk'))
+  await session.pull()
+  await session.flush()
+  expect(onDisk()).toBe(left.replace('Ede', 'Urk'))
+})

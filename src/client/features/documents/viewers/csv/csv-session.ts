@@ -141,7 +141,7 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
     const find = seen === doc ? undefined : findIn(seen, doc)
     const isFound = !find || given.kind !== 'cells' || given.cells.every(({ ref }) => find(doc, ref))
     const merged = isFound ? undefined : editsSince(seen, given)
-    const made = merged ? merged.flatMap((one) => make(one) ?? []) : [make(given, find) ?? []].flat()
+    const made = merged ? merged.flatMap((one) => make(one) ?? []) : [make(given, isFound ? find : undefined) ?? []].flat()
     if (!made.length) return undefined
     addStep(made.map(({ undo }) => undo).toReversed())
     const [{ edit: first }] = made

@@ -33,7 +33,7 @@ async function openMenu(page: Page, words: string, edge: 'Row' | 'Column') {
   return (item: string) => page.getByRole('menuitem', { name: item }).click()
 }
 
-test('what is typed after adding a row or a column goes into it', async () => {
+test('what is typed after adding or moving a row or a column goes into its cell', async () => {
   const { onDisk, page } = await write('| Town | Nights |\n| - | - |\n| Ghent | 2 |\n| Bruges | 3 |\n')
   const choose = async (words: string, edge: 'Row' | 'Column', item: string) => (await openMenu(page, words, edge))(item)
   await choose('Ghent', 'Row', 'Add a row below')
@@ -43,12 +43,15 @@ test('what is typed after adding a row or a column goes into it', async () => {
   await choose('Town', 'Column', 'Add a column after')
   await page.keyboard.type('Who')
   await choose('Ghent', 'Row', 'Move down')
+  await page.keyboard.type('!')
   await choose('Mol', 'Row', 'Delete the row')
   await choose('Nights', 'Column', 'Add a column before')
   await page.keyboard.type('When')
+  await choose('Nights', 'Column', 'Move left')
+  await page.keyboard.type('?')
   await expect
     .poll(onDisk)
-    .toBe('| Town | Who | When | Nights |\n| - | - | - | - |\n| Ghent | | | 2 |\n| Lier | | | |\n| Bruges | | | 3 |\n')
+    .toBe('| Town | Who | Nights? | When |\n| - | - | - | - |\n| Ghent! | | 2 | |\n| Lier | | | |\n| Bruges | | 3 | |\n')
 })
 
 test('a menu that is opened while the one before fades out stays open', async () => {

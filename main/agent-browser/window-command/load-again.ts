@@ -6,11 +6,13 @@ import { guests } from '../../guests/registry.ts'
 const BLANK = 'about:blank'
 /** How long a page may take until it is as it was. */
 const BACK_WITHIN_MS = 10_000
+/** A page that hasn't changed for so long has loaded. */
+const SETTLED_MS = 2000
 const LOOK_AGAIN_MS = 100
 
 /**
- * Loads the tab's page again, which ends all scripts in it. Leaves it and goes back, since the browser then fills it in as it was, and sends no
- * form again. Returns whether the page is as it was, or undefined if it had to stay because of what the person has entered.
+ * Loads the tab's page again, which ends all scripts in it. Leaves it and goes back, since the browser then sends no form again. What was filled in
+ * is gone. Returns whether the page is as it was, or undefined if it had to stay because of what the person has entered.
  */
 export async function loadAgain(tab: BrowserTargetId): Promise<boolean | undefined> {
   const guest = guests.contentsOf(tab)
@@ -22,13 +24,19 @@ export async function loadAgain(tab: BrowserTargetId): Promise<boolean | undefin
       currentIndex: number
       entries: { id: number }[]
     }
+    // The browser would fill it in again, but many sites wouldn't learn of that, and send their form without it.
+    await session.send('Page.setDocumentContent', { frameId: guest.targetId, html: '' })
     await session.send('Page.navigate', { url: BLANK })
     let isOnItsWay = false
+    let latestLook = { controls: '', since: Date.now() }
     for (const latest = Date.now() + BACK_WITHIN_MS; Date.now() < latest; await pause(LOOK_AGAIN_MS))
       try {
         if (!isOnItsWay) await session.send('Page.navigateToHistoryEntry', { entryId: entries[currentIndex].id })
         isOnItsWay = true
-        if ((await controlsIn(session)) === before) return true
+        const controls = await controlsIn(session)
+        if (controls === before) return true
+        if (controls !== latestLook.controls) latestLook = { controls, since: Date.now() }
+        else if (!guest.state().isLoading && Date.now() - latestLook.since > SETTLED_MS) return false
       } catch {
         // While one page takes another's place, the browser answers neither.
       }

@@ -4,7 +4,7 @@ import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { delimiterOf } from '../../../src/shared/delimited-text/delimiter-of.ts'
 import { mergeTables } from '../../../src/shared/delimited-text/merge-tables.ts'
-import { parseCsv } from '../../../src/shared/delimited-text/parse-csv.ts'
+import { parseCsv, type ParsedCsv } from '../../../src/shared/delimited-text/parse-csv.ts'
 import { isWithin } from '../../../src/shared/text-merge/lacking-lines.ts'
 import { mergeLines } from '../../../src/shared/text-merge/merge-lines.ts'
 import { baseOfWriter, type Save } from '../../../src/shared/text-merge/read-before-writing.ts'
@@ -125,9 +125,9 @@ async function settle(left: Left): Promise<Settled | false> {
   if (isUnread && isOwnText(text, command)) return putBack(left)
   const [first, ...more] = saves
   if (first && !(await isCheckedOut(file).catch(() => false))) {
-    const table = /\.(?:csv|tsv)$/i.test(file) ? { file } : undefined
-    const texts = { base: baseOfWriter(text, [first, ...more], table), ours: text, theirs: before }
-    const merged = texts.base === before ? text : ((table && withOthersCells(texts, file)) ?? mergeLines(texts))
+    const readTable = /\.(?:csv|tsv)$/i.test(file) ? (each: string) => parseCsv(each, delimiterOf(file, each)) : undefined
+    const texts = { base: baseOfWriter(text, [first, ...more], readTable), ours: text, theirs: before }
+    const merged = texts.base === before ? text : ((readTable && withOthersCells(texts, readTable)) ?? mergeLines(texts))
     if (merged === undefined) return putBack(left)
     if (merged !== text) return merge(left, merged)
   }
@@ -135,8 +135,8 @@ async function settle(left: Left): Promise<Settled | false> {
 }
 
 /** What a command has made of a table, with what others have changed there. */
-function withOthersCells(texts: { base: string; ours: string; theirs: string }, file: string): string | undefined {
-  const [base, made, saved] = [texts.base, texts.ours, texts.theirs].map((text) => parseCsv(text, delimiterOf(file, text)))
+function withOthersCells(texts: { base: string; ours: string; theirs: string }, read: (text: string) => ParsedCsv): string | undefined {
+  const [base, made, saved] = [texts.base, texts.ours, texts.theirs].map(read)
   return mergeTables({ base, ours: saved, theirs: made })?.doc.text
 }
 

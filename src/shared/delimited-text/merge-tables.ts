@@ -47,13 +47,12 @@ export function mergeTables(tables: Tables): { doc: ParsedCsv; edits: TableEdit[
 }
 
 /**
- * Whether another writer had read our changes before writing. Undefined if nothing in their table tells: what was the same in `first`, which they had read in
- * any case, may come from there.
+ * Whether another writer had read the change from `had` to `has` before writing. Undefined if nothing in their table tells: what is the same in `base`, which
+ * they had read in any case, may come from there.
  */
-export function hasRead(tables: Tables, first = tables.base): boolean | undefined {
-  const changes = ourChanges(tables)
-  if (changes?.isOpen) return false
-  if (!changes?.made.size) return undefined
-  const all = first === tables.base ? changes : ourChanges({ ...tables, base: first })
-  return all?.made.isDisjointFrom(changes.made) ? undefined : true
+export function hasRead({ had, has, ...tables }: Omit<Tables, 'ours'> & Record<'had' | 'has', ParsedCsv>): boolean | undefined {
+  const [before, after] = [had, has].map((ours) => ourChanges({ ...tables, ours }))
+  if (!before || !after) return undefined
+  if (!after.open.isSubsetOf(before.open)) return false
+  return after.made.isSubsetOf(before.made) ? undefined : true
 }

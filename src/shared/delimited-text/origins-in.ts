@@ -21,7 +21,7 @@ export function originsIn(base: ParsedCsv, ours: ParsedCsv): number[] {
   const parts = diffArrays(rowsOf(base), rowsOf(ours), { maxEditLength: MOST_CHANGED })
   const origins = ours.values.map((_, record) => (record < top ? record : record - counts[1] + counts[0]))
   origins.fill(NONE, top, counts[1] - bottom)
-  let places: number[] | undefined
+  let places: readonly number[] | undefined
   let [from, to, gone, come] = [top, top, 0, 0]
   const pairUp = () => {
     const [had, has] = [gone, come].map((count, side) => Array.from({ length: count }, (_, index) => (side ? to : from) + index))

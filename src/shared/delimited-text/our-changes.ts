@@ -11,10 +11,9 @@ export type Tables = {
 
 /** What we have changed in a table, seen from another writer's version: its records and columns are those of theirs. */
 type OurChanges = {
-  /** Our changes that are in their table: the record and column of each cell, and the text of each row that we have deleted. */
+  /** What of our changes is in their table, and what is still as it was before them. */
   made: Set<string>
-  /** Whether something is still as it was before our changes. */
-  isOpen: boolean
+  open: Set<string>
   /** Whether nobody can tell where a changed cell is now. */
   isUnclear: boolean
   cells: { record: number; column: number; value: string }[]
@@ -36,7 +35,7 @@ export function ourChanges({ base, ours, theirs }: Tables): OurChanges | undefin
   if ([base, ours, theirs].some(({ headerRecord }) => headerRecord < 0)) return undefined
   const changes: OurChanges = {
     made: new Set(),
-    isOpen: false,
+    open: new Set(),
     isUnclear: false,
     cells: [],
     moved: 0,
@@ -64,7 +63,7 @@ export function ourChanges({ base, ours, theirs }: Tables): OurChanges | undefin
       // Many programs leave out empty rows.
       if (areAllKnown && base.values[record].some(Boolean)) changes.made.add(recordKey(base, record))
     } else {
-      changes.isOpen = true
+      changes.open.add(recordKey(base, record))
       if (hasSameCells(base.values[record], theirs.values[place], columns)) changes.goneRows.push(place)
       else changes.keptRows++
     }
@@ -82,10 +81,11 @@ export function ourChanges({ base, ours, theirs }: Tables): OurChanges | undefin
       const [before, value] = [was[column] ?? '', row[column] ?? '']
       if (value === before || (column >= has.length && column < had.length)) continue
       const there = theirs.values[record][place] ?? ''
+      const idOf = () => [record, place, value].join('\0')
       if (place === NONE) changes.isUnclear = true
-      else if (there === value || (isSameValue(there, value) && !isSameValue(there, before))) changes.made.add(`${record}:${place}`)
+      else if (there === value || (isSameValue(there, value) && !isSameValue(there, before))) changes.made.add(idOf())
       else {
-        if (isSameValue(there, before)) changes.isOpen = true
+        if (isSameValue(there, before)) changes.open.add(idOf())
         else changes.overwritten++
         if ((had[column] ?? '') !== (now[column] ?? '')) changes.moved++
         changes.cells.push({ record, column: place, value })
@@ -104,11 +104,11 @@ export function ourChanges({ base, ours, theirs }: Tables): OurChanges | undefin
     else changes.newRows.set(above, [values])
   }
 
-  let placesOfOurs: number[] | undefined
+  let placesOfOurs: readonly number[] | undefined
   /** Their table may have a new row already, or one as we have changed it. */
   const placeOf = (record: number) => {
     const place = places[origins[record]] ?? NONE
-    if (place !== NONE) return place
+    if (place !== NONE || areAllKnown) return place
     placesOfOurs ??= sameRecords(ours, theirs)
     return taken.has(placesOfOurs[record]) ? NONE : placesOfOurs[record]
   }
@@ -133,7 +133,7 @@ export function ourChanges({ base, ours, theirs }: Tables): OurChanges | undefin
     else {
       // They may have removed a row that we have changed.
       if (isFilled) changes.overwritten++
-      else changes.isOpen = true
+      else changes.open.add(row.join('\0'))
       addRow(row, was, above)
     }
   }

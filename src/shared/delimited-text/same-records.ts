@@ -6,7 +6,7 @@ export const NONE = -1
  * Returns the index in another version of the table for each record, or -1 if it isn't known. Programs write a table anew: they sort it, put a column
  * in front, write 16 as 16.0 and fill in cells. So a row is known by what only it has, and by its place only where nothing has changed up to there.
  */
-export function sameRecords(before: ParsedCsv, after: ParsedCsv): number[] {
+export const sameRecords = eachOnce((before, after: ParsedCsv): readonly number[] => {
   const places = before.values.map(() => NONE)
   if (before.headerRecord < 0 || after.headerRecord < 0) return places
   places[before.headerRecord] = after.headerRecord
@@ -37,7 +37,7 @@ export function sameRecords(before: ParsedCsv, after: ParsedCsv): number[] {
       cells.map(({ column, value }) => ({ column: columns[column], value })),
     )
   }
-}
+})
 
 /** Whether a row has the same cells in another version, whatever has come to it in new columns. */
 export const hasSameCells = (before: readonly string[], after: readonly string[], columns: readonly number[]): boolean =>

@@ -1,6 +1,5 @@
-import { delimiterOf } from '../delimited-text/delimiter-of.ts'
 import { hasRead } from '../delimited-text/merge-tables.ts'
-import { parseCsv } from '../delimited-text/parse-csv.ts'
+import type { ParsedCsv } from '../delimited-text/parse-csv.ts'
 
 /** A save while somebody else was writing: what the file held before and after it. */
 export type Save = { had: string; has: string }
@@ -10,21 +9,21 @@ export type Save = { had: string; has: string }
  * save if their text has all that it brought and nothing that it took away. Formatters write lines anew, but keep their words. In a table, the same
  * word may be in many cells, so there it has to be in the same one.
  */
-export function baseOfWriter(text: string, saves: readonly [Save, ...Save[]], table?: { file: string }): string {
+export function baseOfWriter(text: string, saves: readonly [Save, ...Save[]], readTable?: (text: string) => ParsedCsv): string {
   // In a table, rows without a word are blank lines, too.
-  const [linesIn, wordsIn] = [(each: string) => linesOf(each, table ? /[\p{L}\p{N}]/u : /\S/), wordsOf].map(eachOnce)
-  const tableIn = eachOnce((each) => parseCsv(each, delimiterOf(table?.file ?? '', each)))
+  const [linesIn, wordsIn] = [(each: string) => linesOf(each, readTable ? /[\p{L}\p{N}]/u : /\S/), wordsOf].map(eachOnce)
+  const tableIn = readTable && eachOnce(readTable)
   const isRead = ({ had, has }: Save) => {
     const texts = [text, had, has, saves[0].had]
-    if (table) {
-      const [theirs, base, ours, first] = tableIn(texts)
-      const isKnown = hasRead({ base, ours, theirs }, first)
+    if (tableIn) {
+      const [theirs, before, after, base] = tableIn(texts)
+      const isKnown = hasRead({ base, had: before, has: after, theirs })
       if (isKnown !== undefined) return isKnown
     }
     const [lines, words] = [linesIn, wordsIn].map((partsIn) => changeIn(partsIn(texts)))
     // A line that was only taken out is still there if all its words are.
     const isStillThere = !lines.come.size && words.gone.size > 0 && words.gone.isSubsetOf(words.text)
-    return (isIn(lines) && !isStillThere) || (!table && isIn(words))
+    return (isIn(lines) && !isStillThere) || (!tableIn && isIn(words))
   }
   return saves.findLast(isRead)?.has ?? saves[0].had
 }

@@ -208,13 +208,6 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
     return added.map((_, index) => doc.rowRecords.length - added.length + index)
   }
 
-  /** The last of these tables, each saved over the one before it, that the other writer had read. */
-  function baseOf(theirs: ParsedCsv, tables: readonly ParsedCsv[]): ParsedCsv {
-    const [first, ...more] = tables.slice(1).map(({ text }, index) => ({ had: tables[index].text, has: text }))
-    const text = first && baseOfWriter(theirs.text, [first, ...more], { file: options.hostPath })
-    return tables.findLast((table) => table.text === text) ?? tables[tables.length - 1]
-  }
-
   return {
     ...session,
     edit,
@@ -238,6 +231,14 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
       if (made.length) redos = [...redos, made]
     },
   }
+}
+
+/** The last of these tables, each saved over the one before it, that the other writer had read. */
+function baseOf(theirs: ParsedCsv, tables: readonly ParsedCsv[]): ParsedCsv {
+  const [first, ...more] = tables.slice(1).map(({ text }, index) => ({ had: tables[index].text, has: text }))
+  const known = new Map([...tables, theirs].map((table) => [table.text, table]))
+  const read = (text: string) => known.get(text) ?? theirs
+  return first ? read(baseOfWriter(theirs.text, [first, ...more], read)) : tables[0]
 }
 
 /** A table with only the names of the columns. */

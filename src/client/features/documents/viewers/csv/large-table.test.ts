@@ -29,6 +29,15 @@ test('a table read in parts is the same as one read at once', () => {
   expect(whole(readDelimited('a.csv', open)).rows).toEqual(parseDelimited('a.csv', open).rows)
 })
 
+test('the first rows of a very long list come at once, also if it has only one column', () => {
+  const text = `name\n${'"Doe, Ann"\n'.repeat(3_000_000)}`
+  const begun = performance.now()
+  const [first] = readDelimited('a.csv', text)
+  expect(first.names).toEqual(['name'])
+  expect(first.rows[0]).toEqual(['Doe, Ann'])
+  expect(performance.now() - begun).toBeLessThan(300)
+})
+
 test('lines of JSON read in parts are the same as those read at once', () => {
   const text = Array.from({ length: ROWS }, (_, row) => JSON.stringify({ id: row, ...(row > 20_000 && { late: null }) })).join('\n')
   const { columns, rows } = parseJsonLines(text)

@@ -23,6 +23,9 @@ export function isAfterTurn({ partId, ...of }: Asker): boolean {
   return partId !== undefined && !(turn && isWorking(turn))
 }
 
+/** Whether the browser doesn't answer the asking program now because an agent has left it running. */
+export const isShutOut = (asker: Asker): boolean => jobOfCall() !== undefined && isAfterTurn(asker)
+
 /** How long an agent may take to answer in a new turn before it stays with what it had left running. */
 const TAKEN_BACK_WITHIN_MS = 30_000
 /** If the person has written just as the last turn ended, the next one begins by then. */

@@ -5,7 +5,7 @@ import type { CallScope } from '../../shell/contracts.ts'
 import type { RunWords } from '../command/connection.ts'
 import { TAB_LIST_ARGS } from '../command/only-tab.ts'
 import { isUnanswered } from '../command/own-scripts.ts'
-import { isAnswered } from '../during-turns.ts'
+import { isAnswered, isShutOut } from '../during-turns.ts'
 import type { ProgramResult } from '../services.ts'
 
 // A session's daemon does one thing after the other, also what nobody waits for any more. So it is known for whom it works, and what it does in
@@ -14,6 +14,8 @@ import type { ProgramResult } from '../services.ts'
 export type Work = {
   /** Whether the browser answers whoever gave it this work. Waits a little, unless others want the daemon. */
   isAnswered: () => Promise<boolean>
+  /** Whether that is a program left running, and the browser doesn't answer it now. What it has begun may go on, but hears nothing. */
+  isShutOut: () => boolean
   /** Settles if the browser doesn't, and others want the daemon. */
   givenUp: Promise<void>
   giveUp: () => void
@@ -33,7 +35,12 @@ export function oneAfterOther(scope: CallScope, run: RunWords): RunWords {
     const inCall = captureCall()
     const mayWait = () => !waiting.get(sessionId) && !given?.signal?.aborted
     const { promise: givenUp, resolve: giveUp } = Promise.withResolvers<void>()
-    const work: Work = { isAnswered: () => inCall(() => isAnswered(scope, mayWait)), givenUp, giveUp }
+    const work: Work = {
+      isAnswered: () => inCall(() => isAnswered(scope, mayWait)),
+      isShutOut: () => inCall(() => isShutOut(scope)),
+      givenUp,
+      giveUp,
+    }
     count(1)
     const before = atWork.get(sessionId)
     if (before && !(await before.isAnswered())) before.giveUp()

@@ -9,7 +9,7 @@ export const PERSON_IS_AT_PASSWORD =
   'The user is at a password field of this page, so it is theirs until they leave the field. Work in a tab of your own (`agent-browser tab new <address>`), or try again later.'
 
 /** Whether a page comes from this computer. An agent that tries out a page of its own has to get at all of it. */
-function isFromThisComputer(address: string): boolean {
+export function isFromThisComputer(address: string): boolean {
   // A page that a site wrote itself has that site's origin.
   const host = URL.parse(URL.parse(address)?.origin ?? '')?.hostname.replace(/^\[|\]$/g, '')
   if (!host || /(?:^|\.)localhost$/.test(host)) return true

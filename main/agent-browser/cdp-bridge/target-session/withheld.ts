@@ -67,6 +67,15 @@ export function withoutCookies(method: string, params: unknown): unknown {
   return { ...rest, ...Object.fromEntries(Object.entries(none).filter(([name]) => name in rest)), headers: shown }
 }
 
+type Sends = { request?: { postData?: unknown; postDataEntries?: unknown } }
+
+/** Removes from an event what a request sends, if the person was the last to act in its page. It can be a password that they have entered. */
+export function withoutEntries(params: unknown, isPersons: () => boolean): unknown {
+  const { request, ...rest } = params as Sends
+  const { postData, postDataEntries, ...others } = request ?? {}
+  return (postData ?? postDataEntries) !== undefined && isPersons() ? { ...rest, request: others } : params
+}
+
 type Cookie = { httpOnly?: boolean; value: string }
 
 /**

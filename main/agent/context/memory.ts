@@ -6,6 +6,7 @@ import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { listMemories } from '../../memories/memories.ts'
 import { MEMORY_TEXT_MAX, memoryDigest, type Memory } from '../../memories/memory.ts'
 import type { ContextPartMaker } from '../contracts.ts'
+import { noteReading } from '../turn-changes/late-changes.ts'
 import { isReallyEmpty, lastCutOf, mergeChanges, partsAfter } from './told.ts'
 
 const MEMORIES_IN_NOTE = 60
@@ -33,6 +34,7 @@ function afterTurn(known: Digests, { changes, memoryUndone, told }: DataParts['s
 export const createMemoryPart: ContextPartMaker = async ({ chatId, createdAt, history, sessionId }) => {
   const [found, cut] = await Promise.all([listMemories(memoryFolder()), lastCutOf({ chatId, sessionId })])
   const memories = found.filter(({ isUnread }) => !isUnread)
+  noteReading({ memories })
   const since = cut ? history.filter(({ id }) => id > cut) : history
   const known = lastToldMemory(since)
   const told = Object.fromEntries(memories.map((memory) => [memory.name, memoryDigest(memory)]))

@@ -5,6 +5,7 @@ import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { listProjects, projectsFolderIn } from '../../projects/projects/read-projects.ts'
 import type { ContextPartMaker } from '../contracts.ts'
+import { noteReading } from '../turn-changes/late-changes.ts'
 import { INSTRUCTIONS_BUDGET } from '../notes/texts/standing.ts'
 import { isReallyEmpty, partsAfter } from './told.ts'
 
@@ -24,6 +25,7 @@ export const createProjectPart: ContextPartMaker = async ({ chatId, history, ses
   if (last && last.data.project?.id === filed) return [{ type: 'data-project', data: last.data }]
   if (!project) return [{ type: 'data-project', data: { project: null } }]
   const { about, emoji, id, instructions, name } = project
+  noteReading({ projects: [project] })
   const reached = project.folders?.length ? new Set(Object.values(await folderReach(chatId)).map(({ path }) => path)) : undefined
   const folders = project.folders?.flatMap(({ path }) => (reached?.has(path) ? path : [])) ?? []
   return [

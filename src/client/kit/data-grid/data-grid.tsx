@@ -100,6 +100,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     columns: view.columns.map(({ id }) => names[Number(id)] ?? ''),
     hasKeyboard: () => scroller?.contains(document.activeElement) ?? false,
     kept,
+    names,
     outsideChanges: edit?.outsideChanges,
     rows,
     selection,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { columnsAfter, placesAfter } from './use-followed-rows.ts'
+import { columnsAfter, placesAfter, withColumns } from './use-followed-rows.ts'
 
 const rows = (...names: string[]) => names.map((name) => name.split(','))
 
@@ -23,4 +23,9 @@ test.each([
   ['where it was, if others have its name', ['town', 'town'], 1],
 ])('the column in which the person writes is found %s', (_, now, column) => {
   expect(columnsAfter(['name', 'town'], now)(1)).toBe(column)
+})
+
+test('a row is found after a program has sorted the table, filled in a column and put another one in front', () => {
+  const now = withColumns(['name', 'town', 'paid'], ['id', 'name', 'town', 'paid'], rows('1,Ann,Ede,yes', '2,Bo,Ede,yes', '3,Cy,Urk,yes'))
+  expect(placesAfter(rows('Cy,Urk,', 'Ann,Ede,', 'Bo,Ede,'), now)(1)).toEqual({ place: 0, isSame: true })
 })

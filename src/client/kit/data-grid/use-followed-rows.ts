@@ -18,6 +18,8 @@ type Followed = {
   /** Whether the person is in the table, and not in the filter's field. */
   hasKeyboard: () => boolean
   kept: KeptRows
+  /** The names of all columns, in the order of the rows' cells. */
+  names: readonly string[]
   /** Counts the changes that came from other writers. */
   outsideChanges: number | undefined
   rows: readonly GridRow[]
@@ -41,8 +43,8 @@ export const useKeptRows = () => useState(NONE)
  * Returns a function that selects rows that are being added.
  */
 export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => void): (rows: readonly number[]) => void {
-  const { columns, hasKeyboard, kept, onMoved, outsideChanges, rows, shown, sorting, words } = followed
-  const latest = useRef({ columns, kept, outsideChanges, rows, shown, sorting, words })
+  const { columns, hasKeyboard, kept, names, onMoved, outsideChanges, rows, shown, sorting, words } = followed
+  const latest = useRef({ columns, kept, names, outsideChanges, rows, shown, sorting, words })
   const asked = useRef<readonly number[]>(undefined)
   /** What was selected when the filter hid it, and the rows that were shown then. It is selected again when the filter shows it. */
   const hidden = useRef<{ selection: Selection; shown: Shown }>(undefined)
@@ -52,7 +54,7 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
     const back = isElsewhere && !followed.selection ? hidden.current : undefined
     const selection = followed.selection ?? back?.selection
     const before = { ...latest.current, ...(back && { shown: back.shown }) }
-    const now = { columns, kept, outsideChanges, rows, shown, sorting, words }
+    const now = { columns, kept, names, outsideChanges, rows, shown, sorting, words }
     const bounds = resolveRange({ columnCount: Infinity, rowCount: before.shown.length, selection })
     const selected = () => (bounds ? before.shown.slice(bounds.firstRow, bounds.lastRow + 1).map(({ index }) => index) : [])
     const leave = (on: readonly number[]) => {
@@ -76,7 +78,7 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
       if (!isOutside || isSameTable) return { place: row, isSame: true }
       // The new row at the end stays there, below the rows of others.
       if (row === before.rows.length) return { place: rows.length, isSame: true }
-      after ??= placesAfter(before.rows, rows)
+      after ??= placesAfter(before.rows, withColumns(before.names, names, rows))
       return after(row)
     }
     const placeOfNumber = placesIn(shown)
@@ -136,6 +138,13 @@ export function columnsAfter(before: readonly string[], now: readonly string[]):
     const name = before[column]
     return name && now.includes(name) && isOnly(before, name) && isOnly(now, name) ? now.indexOf(name) : column
   }
+}
+
+/** Rows with their cells in the columns of an earlier version, so that they can be compared with its rows. */
+export function withColumns(before: readonly string[], names: readonly string[], rows: readonly GridRow[]): readonly GridRow[] {
+  const columnOf = columnsAfter(before, names)
+  const columns = before.map((_, column) => columnOf(column))
+  return columns.every((now, column) => now === column) ? rows : rows.map((row) => columns.map((column) => row[column] ?? ''))
 }
 
 /** Whether rows have only been changed, or added or removed at the end, so that each of the others has the number it had. */

@@ -35,7 +35,9 @@ function isOwnedBy(
     .find((row) => row.includes(ends))
     ?.trim()
     .split(/\s+/)[9]
-  return number !== undefined && Array.from(pids).some((pid) => isMeant(pid) && openIn(pid).includes(`socket:[${number}]`))
+  // Whoever connects has usually only just started.
+  const newestFirst = Array.from(pids).toReversed()
+  return number !== undefined && newestFirst.some((pid) => isMeant(pid) && openIn(pid).includes(`socket:[${number}]`))
 }
 
 /** A process that has ended has nothing open. */

@@ -126,10 +126,8 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     // The tab exists before its page does, and would otherwise load its address itself.
     const arrived = pageOnItsWay(tabId)
     presses.passOn(targetId, tabId)
-    if (!isApart) {
-      openers.set(tabId, entry)
-      personsPages.noteOpened(tabId, targetId)
-    }
+    personsPages.noteOpened(tabId, targetId, { isApart })
+    if (!isApart) openers.set(tabId, entry)
     const isThere = isApart ? openApart(tabId, windowId, url) : browser().createTarget(tabId, { windowId, opened: request })
     if (isApart) void refuse()
     const first = url || 'about:blank'

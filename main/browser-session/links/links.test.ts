@@ -191,8 +191,10 @@ test('a page that keeps opening windows is stopped until somebody uses it', asyn
   expect(refused()).toHaveLength(20)
 })
 
-test('a page that may not know its opener still gets a tab', async () => {
+test('a page that may not know its opener still gets a tab, which is left to the person like the one from which they opened it', async () => {
   const { createTarget, guest, loadPage, published, refused, window } = await follow()
+  personsPages.leave('tab', async () => true)
+  onTestFinished(() => personsPages.takeBack('tab'))
   guest.tell('opens', { request: 'r', address: 'https://b.test/', isApart: true, placement: 'background' })
   await vi.waitFor(() => expect(loadPage).toHaveBeenCalledOnce())
   const [{ tabId = '' }] = published.mock.calls[0]
@@ -200,7 +202,7 @@ test('a page that may not know its opener still gets a tab', async () => {
     [tabId, { windowId: window.id }],
     [tabId, 'https://b.test/'],
   ])
-  expect(refused()).toEqual(['r'])
+  expect([refused(), personsPages.isLeft(tabId)]).toEqual([['r'], true])
 })
 
 test('links to other apps never show the browser’s own question', async () => {

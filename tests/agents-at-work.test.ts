@@ -350,3 +350,25 @@ test('an agent that has read a shop with a script lets the person sign in there,
   await window.getByRole('button', { name: 'Done' }).click()
   await chat(window).getByText('You have three.').waitFor()
 })
+
+test('an agent goes on in a page of its own that has asked something after the turn', async () => {
+  const site = await serveSite((_request, response) =>
+    response.end(`<title>songs</title><script>setTimeout(() => confirm('Still there?'), 5000)</script>`),
+  )
+  onTestFinished(() => void site.stop())
+  const { provider, window } = await sharedChatApp()
+  const look = async (words: string, command: string) => {
+    let told = ''
+    provider.answer({ parts: [shell('Looking', command)] }, ({ text }) => {
+      told = text
+      return `Answer to ${words}`
+    })
+    await say(window, words)
+    await chat(window).getByText(`Answer to ${words}`).waitFor()
+    return told
+  }
+  await look('One', `agent-browser open ${site.address}`)
+  // The page is out of sight by then.
+  await window.waitForTimeout(10_000)
+  expect(await look('Two', 'echo "title: $(agent-browser get title)"')).toContain('title: songs')
+})

@@ -759,9 +759,10 @@ test('a message that a page shows the person stays until they have read it, and 
   await ask('Runtime.evaluate', { expression: 'document.title' }, sessionId)
   guest.tellCommandEvent('Page.javascriptDialogOpening', { type: 'alert', message: dialog.message })
   guest.change({ dialog })
-  // In the browser, all of them would wait until then.
-  for (const [method, params] of [['Page.handleJavaScriptDialog', { accept: true }], ['DOM.getDocument'], ['DOM.enable']] as const)
+  // In the browser, all of them would wait until then. The program needs an answer to the last before it opens another tab.
+  for (const [method, params] of [['Page.handleJavaScriptDialog', { accept: true }], ['DOM.getDocument']] as const)
     expect((await ask(method, params, sessionId)).error?.message).toContain('It is theirs to answer')
+  expect(await ask('DOM.enable', {}, sessionId)).not.toHaveProperty('error')
   expect(isTold()).toBe(false)
   guest.change({ dialog: undefined })
   await vi.waitFor(async () => {

@@ -240,7 +240,15 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
       if (standIn || (startTab !== undefined && startTab !== tabId)) inTurn(closeStartTab)
     }
     const asked = whileAsking(tabId, { method, params, frame: sessionId === entry.sessionId ? undefined : sessionId })
-    if (asked) return refuse(asked.message)
+    if (asked && isWork) return refuse(asked.message)
+    if (asked) {
+      // The page takes it once the person has answered. Without an answer now, the program couldn't even open another tab.
+      void attached
+        .sessionOf(entry)
+        .then((session) => session?.command(method, params))
+        .catch(() => {})
+      return send(await answerCdpRequest(request, Promise.resolve({ result: { type: 'number', value: 1 } })))
+    }
     const run = async () => {
       const session = entry.session ?? (await attached.sessionOf(entry))
       return session ? session.run(request) : refuse(`Tab ${tabId} is closed; there is no page to act on.`)

@@ -224,7 +224,12 @@ export function caretLine(): DOMRect | undefined {
   const block = caret?.startContainer.parentElement?.closest('[contenteditable]')
   const own = caret?.getClientRects()[0]
   if (own || !caret || !block) return own
+  const { startContainer: at, startOffset } = caret
+  const next = at instanceof Text ? at.nextSibling : at.childNodes[startOffset]
   const onwards = caret.cloneRange()
-  onwards.setEnd(block, block.childNodes.length)
+  // A long block has thousands of places.
+  if (at instanceof Text && startOffset < at.length) onwards.setEnd(at, startOffset + 1)
+  else if (next) onwards.setEndAfter(next)
+  else onwards.setEnd(block, block.childNodes.length)
   return onwards.getClientRects()[0]
 }

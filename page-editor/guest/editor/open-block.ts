@@ -185,6 +185,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     texts,
     /** Returns elements without text, such as line breaks, that are entirely within a range. */
     elementsIn(range: AbstractRange): Element[] {
+      if (range.collapsed) return []
       const live = document.createRange()
       live.setStart(range.startContainer, range.startOffset)
       live.setEnd(range.endContainer, range.endOffset)

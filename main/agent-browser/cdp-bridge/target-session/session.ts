@@ -4,10 +4,12 @@ import { BROWSER_ANSWERS_IN_TURNS } from '../../../agent-tools/bash-call/bash-se
 import type { Layout } from '../../../shell/contracts.ts'
 import { proxyLogin } from '../../../base/network/network.ts'
 import { isPageWork } from '../../../guests/commands/page-work.ts'
+import { isBlocking } from '../../../guests/commands/page-asks.ts'
 import { PAGE_IS_FILLED_IN } from '../../../guests/commands/person-first.ts'
 import { isAgentsPage } from '../../../guests/last-user.ts'
 import { pageRules } from '../../../guests/page-rules.ts'
 import { personsPages } from '../../../guests/persons-pages.ts'
+import { guests } from '../../../guests/registry.ts'
 import type { Work } from '../../program/at-work.ts'
 import { alertNews } from '../../follow-up/page-news.ts'
 import { CdpRefusal, answerCdpRequest, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
@@ -102,10 +104,14 @@ const connectionsByTarget = new Map<string, number>()
  */
 export async function openTargetSession(input: TargetSessionInput): Promise<TargetSession> {
   const { browser, onDetach, opening, onPageChanged, readLayout, scripts, send, sessionId, settings, tabs, targetId } = input
+  const dismissDialog = () => browser.sendCommand(targetId, 'Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
   const files = createLocalFileGate({ currentUrl: () => browser.getTargetUrl(targetId), readLayout })
   const loads = createMainFrameLoadGate()
   const isOwnScript = (method: string, params: object) =>
     BRINGS_SCRIPT.has(method) || (method === 'Runtime.evaluate' && isPageWork(method, params) && input.mayRunOwnScript())
+  // What the agent's page has asked since its last session, nobody has answered.
+  const { dialog } = guests.contentsOf(targetId)?.state() ?? {}
+  if (dialog && isBlocking(dialog) && isAgentsPage(targetId)) await dismissDialog()
   const opened = await browser.openSession(targetId)
   const page: GuestSession = {
     ...opened,
@@ -296,7 +302,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
       browser.stopScreencast(targetId)
       pageRules.letGo(targetId)
       // Everything else that the agent set in the page ends with its session.
-      if (hasOpenDialog && !isGone) browser.sendCommand(targetId, 'Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
+      if (hasOpenDialog && !isGone) void dismissDialog()
     }
     page.end()
     if (isGone) onDetach()

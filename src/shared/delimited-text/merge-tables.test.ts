@@ -126,6 +126,14 @@ test.each<[string, string, TableEdit[], string, string | undefined, object]>([
     'id,name,age\n1,a,7\n4,c,9\n,,\n',
     {},
   ],
+  [
+    'is a new row if the last one was deleted before it',
+    base,
+    [{ kind: 'deleteRows', refs: [ref(base, 3)] }, rowsAtEnd(read('id,name\n1,a\n2,b\n'), [['4', 'd']])],
+    'id,name,age\n1,a,7\n2,b,8\n3,c,9\n',
+    'id,name,age\n1,a,7\n2,b,8\n4,d,\n',
+    {},
+  ],
 ])('a change beside another writer’s %s', (_name, before, edits, theirs, text, notes) => {
   const merged = merge(before, edits, theirs)
   expect(merged && [merged.doc.text, merged.notes]).toEqual(text === undefined ? undefined : [text, { ...noNotes(), ...notes }])

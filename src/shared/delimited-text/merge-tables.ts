@@ -47,12 +47,12 @@ export function mergeTables(tables: Tables): { doc: ParsedCsv; edits: TableEdit[
 }
 
 /**
- * Whether another writer had read the change from `had` to `has` before writing. Undefined if nothing in their table tells: what is the same in `base`, which
- * they had read in any case, may come from there.
+ * Whether another writer had read all changes from `base` to `has` before writing, as far as their table tells, and more than those to `had`. Both may have
+ * made the same change, so they had not if anything is still as it was in `base`.
  */
-export function hasRead({ had, has, ...tables }: Omit<Tables, 'ours'> & Record<'had' | 'has', ParsedCsv>): boolean | undefined {
-  const [before, after] = [had, has].map((ours) => ourChanges({ ...tables, ours }))
-  if (!before || !after) return undefined
-  if (!after.open.isSubsetOf(before.open)) return false
-  return after.made.isSubsetOf(before.made) ? undefined : true
+export function hasRead({ had, has, ...tables }: Omit<Tables, 'ours'> & Record<'had' | 'has', ParsedCsv>): boolean {
+  const after = ourChanges({ ...tables, ours: has })
+  if (!after?.made.size || after.open.size) return false
+  const before = ourChanges({ ...tables, ours: had })
+  return !before || before.open.size > 0 || !after.made.isSubsetOf(before.made)
 }

@@ -1,9 +1,11 @@
 import { diffArrays } from 'diff'
 import { hasKey, type ParsedCsv, recordKey } from './parse-csv.ts'
-import { NONE, sameRecords } from './same-records.ts'
+import { filledCells, NONE, sameRecords } from './same-records.ts'
 
 /** If more has changed, rows are only known by what they have. */
 const MOST_CHANGED = 5000
+/** Among how many changed rows another one is looked for. */
+const NEAR = 100
 
 /**
  * Returns for each record of a table which one it was before somebody edited it, or -1. Whoever edits a table changes rows where they are, so among
@@ -35,12 +37,15 @@ export function originsIn(base: ParsedCsv, ours: ParsedCsv): number[] {
     ;[from, to, gone, come] = [from + gone, to + come, 0, 0]
   }
   function pairInOrder(left: readonly number[], others: readonly number[]) {
-    const isInPlace = left.length === others.length
     let next = 0
-    for (const record of others) {
-      const hasCellOf = (was: number) => base.values[was].some((value, column) => value && value === ours.values[record][column])
-      const same = isInPlace ? next : left.findIndex((was, index) => index >= next && hasCellOf(was))
-      if (same < 0) continue
+    for (const [at, record] of others.entries()) {
+      const isLike = (was: number) => base.values[was].some((value, column) => value && value === ours.values[record][column])
+      const inPlace = left.length === others.length && at >= next ? at : NONE
+      const near = inPlace !== NONE && isLike(left[inPlace]) ? inPlace - next : left.slice(next, next + NEAR).findIndex(isLike)
+      // A row that had more than one word, and has none of them now, was deleted.
+      const isWord = near === NONE && inPlace !== NONE && filledCells(base.values[left[inPlace]]).length < 2
+      if (near === NONE && !isWord) continue
+      const same = isWord ? inPlace : next + near
       origins[record] = left[same]
       next = same + 1
     }

@@ -133,7 +133,7 @@ export function ourChanges({ base, ours, theirs }: Tables): OurChanges | undefin
     else {
       // They may have removed a row that we have changed.
       if (isFilled) changes.overwritten++
-      else changes.open.add(row.join('\0'))
+      else if (row.some(Boolean)) changes.open.add(row.join('\0'))
       addRow(row, was, above)
     }
   }

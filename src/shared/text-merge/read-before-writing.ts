@@ -10,20 +10,18 @@ export type Save = { had: string; has: string }
  * word may be in many cells, so there it has to be in the same one.
  */
 export function baseOfWriter(text: string, saves: readonly [Save, ...Save[]], readTable?: (text: string) => ParsedCsv): string {
-  // In a table, rows without a word are blank lines, too.
-  const [linesIn, wordsIn] = [(each: string) => linesOf(each, readTable ? /[\p{L}\p{N}]/u : /\S/), wordsOf].map(eachOnce)
+  const [linesIn, wordsIn] = [linesOf, wordsOf].map(eachOnce)
   const tableIn = readTable && eachOnce(readTable)
   const isRead = ({ had, has }: Save) => {
     const texts = [text, had, has, saves[0].had]
     if (tableIn) {
       const [theirs, before, after, base] = tableIn(texts)
-      const isKnown = hasRead({ base, had: before, has: after, theirs })
-      if (isKnown !== undefined) return isKnown
+      return hasRead({ base, had: before, has: after, theirs })
     }
     const [lines, words] = [linesIn, wordsIn].map((partsIn) => changeIn(partsIn(texts)))
     // A line that was only taken out is still there if all its words are.
     const isStillThere = !lines.come.size && words.gone.size > 0 && words.gone.isSubsetOf(words.text)
-    return (isIn(lines) && !isStillThere) || (!tableIn && isIn(words))
+    return (isIn(lines) && !isStillThere) || isIn(words)
   }
   return saves.findLast(isRead)?.has ?? saves[0].had
 }
@@ -54,11 +52,11 @@ function eachOnce<Read>(read: (text: string) => Read): (texts: readonly string[]
 }
 
 /** Without blank lines, which stand in any text. */
-const linesOf = (text: string, filled: RegExp): Parts =>
+const linesOf = (text: string): Parts =>
   new Set(
     text
       .split('\n')
       .map((line) => line.trim())
-      .filter((line) => filled.test(line)),
+      .filter(Boolean),
   )
 const wordsOf = (text: string): Parts => new Set(text.match(/[\p{L}\p{M}\p{N}]+/gu))

@@ -259,16 +259,18 @@ test('an undo finds its cells and rows after a program has put a column in front
 
 test.each([
   ['an earlier one was already a while ago', ['Bo', 'Cy'], 6000],
-  ['the last one took back what was just added', ['Bo', 'Cy', undefined], 0],
-])('a program that has missed some saves takes no row away, also if %s', async (_, names, wait) => {
-  const { hostPath, onDisk, screen, session } = await open('name,town\nAnn,Ede\n')
+  ['the last one took back what was just added', ['Bo', 'Cy', 'undo'], 0],
+  ['it makes the same change as the last one', ['Bo', 'Urk'], 0],
+])('a program that has missed some saves takes no row away, also if %s', async (_, steps, wait) => {
+  const { hostPath, onDisk, screen, session, set } = await open('name,town\nAnn,Ede\n')
   onTestFinished(() => void vi.useRealTimers())
   vi.useFakeTimers({ toFake: ['Date'] })
   const read = onDisk()
-  for (const name of names) {
+  for (const step of steps) {
     vi.advanceTimersByTime(wait)
-    if (name) session.edit(rowsAtEnd(screen.doc, [[name, '']]))
-    else session.undo()
+    if (step === 'undo') session.undo()
+    else if (step === 'Urk') set(1, 1, step)
+    else session.edit(rowsAtEnd(screen.doc, [[step, '']]))
     await session.flush()
   }
   const left = onDisk()

@@ -41,9 +41,9 @@ function turnOf({ lastStep, messages }: Pick<EndedTurn, 'lastStep' | 'messages'>
 
 /** Saves to a finished turn's reply what it has changed, and which versions it leaves. */
 async function keepTurnFileVersions(turn: EndedTurn): Promise<void> {
-  const { chatId, sessionId } = turn
-  const changes = runningTurn(sessionId)
-  endJournal(sessionId)
+  const { chatId, sessionId, journal = journalOf(sessionId) } = turn
+  const changes = followedTurns().find((each) => each.journal === journal)
+  if (journalOf(sessionId) === journal) endJournal(sessionId)
   const reply = turnOf(turn).findLast(({ role }) => role === 'assistant')
   const isRecorded = reply?.parts.some((part) => part.type === 'data-fileVersions' && part.data.kind === undefined)
   if (!reply || isRecorded) return changes && forgetChangesOf(changes)

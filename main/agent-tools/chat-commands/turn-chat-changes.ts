@@ -49,14 +49,14 @@ export const chatChangesOfTurns: TurnHook = {
     await saveCutOffChatChanges(turn.sessionId)
     beginNote('chats', turn)
   },
-  async ends({ chatId, lastStep, sessionId }) {
+  async ends({ chatId, journal, lastStep, sessionId }) {
     const turn = { chatId, sessionId }
     const last = lastThings.get(turnKey(turn))
     lastThings.delete(turnKey(turn))
     if (last) await withTurnContext(turn, last)
     const made = changes.get(turnKey(turn)) ?? []
     changes.delete(turnKey(turn))
-    await tellTurn('chats', turn, () => tell(turn, made, lastStep))
+    await tellTurn('chats', { journal, sessionId }, () => tell(turn, made, lastStep))
   },
 }
 

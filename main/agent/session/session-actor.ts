@@ -16,6 +16,7 @@ import type { OfSession, TurnHook } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { outsideCalls } from '../../base/turns/call-context.ts'
 import { publisher } from '../../base/publisher.ts'
+import { journalOf } from '../../shell/changes/journal.ts'
 import type { TurnStages } from '../contracts.ts'
 import { abortReasonOf, REQUEST_ABORT_BACKSTOP_MS, type AbortReason } from '../step/abort-reason.ts'
 import { CAPACITY_WAIT_FACTOR, getErrorAction, MAX_ATTEMPT_COUNT, MAX_CAPACITY_WAITS, retryWait } from '../step/error-action.ts'
@@ -100,6 +101,7 @@ export class SessionActor {
   #isWaiting = false
   #failsafe: NodeJS.Timeout | undefined
   #lastStep: SettledStep | undefined
+  #journal: string | undefined
   /** The latest messages that this run's requests told the model of. */
   heard: readonly MessageId[] = []
   readonly #over = Promise.withResolvers<void>()
@@ -193,6 +195,7 @@ export class SessionActor {
     try {
       endTurn = chatRecords().beginTurn(this.chatId, this.sessionId, this.#stop.signal)
       await this.#hooks('begins', this.#of)
+      this.#journal = journalOf(this.sessionId)
       await this.#takeSteps()
     } catch (error) {
       // Don't answer the waiting messages now: they would fail in the same way.
@@ -478,6 +481,7 @@ export class SessionActor {
       messages: history.ok ? history.value : [],
       ...(last && { lastStep: last }),
       ...(this.#stopNotice && { notice: this.#stopNotice }),
+      ...(this.#journal !== undefined && { journal: this.#journal }),
     })
   }
 

@@ -13,6 +13,8 @@ export type EndedTurn = OfSession & {
   /** The turn's last reply, onto which summaries of the turn are written. */
   lastStep?: MessageId
   notice?: StopNotice
+  /** Where its changes were noted. The session may be in its next turn already, if this one was stopped and took long to end. */
+  journal?: string
 }
 
 /** Lets other rooms act when a session's turn begins and ends. Failures are reported and don't stop the turn. */

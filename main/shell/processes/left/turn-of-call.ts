@@ -48,6 +48,7 @@ export function takeBack(sessionId: SessionId, id: string): void {
  */
 export function requireTurn(subject: Subject): void {
   const turn = getTurnContext()
-  if (turn && (hasTold(subject, turn) || turnOfCall(turn)?.sessionId !== turn.sessionId))
+  const journal = turn && journalOf(turn.sessionId)
+  if (turn && ((journal !== undefined && hasTold(subject, journal)) || turnOfCall(turn)?.sessionId !== turn.sessionId))
     throw new Error('this works only during a turn, whose reply shows the user what changed. Stay with the command: `fg`.')
 }

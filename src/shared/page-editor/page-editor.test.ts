@@ -152,6 +152,21 @@ test('if a program rewrites one paragraph while a person types in another, both 
   }
 })
 
+test('what was typed a while ago stays if a program that had missed all since then writes the page', () => {
+  let clock = 0
+  const source = PAGES.cards
+  const page = createPageText({ text: source, disk: { text: source, version: '0' }, now: () => clock })
+  for (const [version, card] of ['First', 'Second'].entries()) {
+    clock += 6000
+    page.edit(wordsAt(page.text(), `${card} card`, ' of mine'))
+    page.saved(String(version + 1), page.beginSave().text)
+  }
+  page.takeIn({ content: source.replace('Third card', 'Last card'), version: '3' })
+  expect(page.text()).toBe(
+    source.replace('First card', '$& of mine').replace('Second card', '$& of mine').replace('Third card', 'Last card'),
+  )
+})
+
 test('if an agent rewrites the markup around unsaved text, the agent’s version is kept and the text is returned', () => {
   const start = (text: string) => createPageText({ text, disk: { text, version: '1' } })
   const gone = start(PAGES.cards)

@@ -178,7 +178,8 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
       const reached = sentTextIn(content)
       if (reached !== undefined) saved('', reached)
       sent = []
-      const unread = saves.filter(({ at }) => now() - at < UNREAD_MS)
+      // Whoever has missed the last save may have missed earlier ones, too. Their text tells how many.
+      const unread = saves.some(({ at }) => now() - at < UNREAD_MS) ? saves : []
       const [first, ...more] = unread.map((save, index) => ({ had: save.before.text, has: (unread[index + 1]?.before ?? disk).text }))
       const base = first ? baseOfWriter(content, [first, ...more]) : disk.text
       const carry = (chain: readonly Step[], changes: ChangeSet) =>

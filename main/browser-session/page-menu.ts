@@ -3,9 +3,11 @@ import { wordAtCaret, type Correction } from '@tesselwick/desktop/page/word-at-c
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
 import { decodedSegment } from '../../src/shared/screens/address.ts'
 import { publisher } from '../base/publisher.ts'
+import { personsPages } from '../guests/persons-pages.ts'
 import type { GuestRecord } from '../guests/registry.ts'
 import { WordSchema, type Spelling } from '../spelling/spelling.ts'
 import { contextMenuTemplate, type PageMenuActs, type PageMenuRow, type PageMenuSpelling } from './context-menu.ts'
@@ -35,8 +37,11 @@ export function createPageMenus({ askedSaves, isDeveloperMode, noteFailedDownloa
     async openPageMenu({ contents: guest, entry: { hostId, targetId } }: GuestRecord, at: { x: number; y: number }): Promise<void> {
       const menu = asked.get(guest)
       if (!menu) return
-      const askForTab = (newWindow: boolean) => (url: string) =>
-        publisher.publish('browser.open-in-new-tab', { background: true, newWindow, targetId, url })
+      const askForTab = (newWindow: boolean) => (url: string) => {
+        const tabId = StoreId.newTabId()
+        personsPages.noteOpened(tabId, targetId, { isApart: true })
+        publisher.publish('browser.open-in-new-tab', { background: true, newWindow, tabId, targetId, url })
+      }
       const rows = contextMenuTemplate(guest, menu, {
         acts: actsIn(guest, menu, async (address) => {
           const forget = askedSaves.noteAskedSave(guest.targetId, address)

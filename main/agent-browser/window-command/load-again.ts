@@ -6,8 +6,8 @@ import { guests } from '../../guests/registry.ts'
 const BLANK = 'about:blank'
 /** How long a page may take until it is as it was. */
 const BACK_WITHIN_MS = 10_000
-/** A page that hasn't changed for so long has loaded. */
-const SETTLED_MS = 2000
+/** How long a page may still build itself once it has loaded. */
+const SETTLES_WITHIN_MS = 2000
 const LOOK_AGAIN_MS = 100
 
 /**
@@ -19,7 +19,7 @@ export async function loadAgain(tab: BrowserTargetId): Promise<boolean | undefin
   if (!guest || (await guest.holdsEntries())) return undefined
   const session = await guest.openSession()
   try {
-    const before = await controlsIn(session)
+    const before = await contentIn(session)
     const { currentIndex, entries } = (await session.send('Page.getNavigationHistory')) as {
       currentIndex: number
       entries: { id: number }[]
@@ -28,15 +28,14 @@ export async function loadAgain(tab: BrowserTargetId): Promise<boolean | undefin
     await session.send('Page.setDocumentContent', { frameId: guest.targetId, html: '' })
     await session.send('Page.navigate', { url: BLANK })
     let isOnItsWay = false
-    let latestLook = { controls: '', since: Date.now() }
+    let loadedAt = Date.now()
     for (const latest = Date.now() + BACK_WITHIN_MS; Date.now() < latest; await pause(LOOK_AGAIN_MS))
       try {
         if (!isOnItsWay) await session.send('Page.navigateToHistoryEntry', { entryId: entries[currentIndex].id })
         isOnItsWay = true
-        const controls = await controlsIn(session)
-        if (controls === before) return true
-        if (controls !== latestLook.controls) latestLook = { controls, since: Date.now() }
-        else if (!guest.state().isLoading && Date.now() - latestLook.since > SETTLED_MS) return false
+        if ((await contentIn(session)) === before) return true
+        if (guest.state().isLoading) loadedAt = Date.now()
+        else if (Date.now() - loadedAt > SETTLES_WITHIN_MS) return false
       } catch {
         // While one page takes another's place, the browser answers neither.
       }
@@ -52,14 +51,17 @@ type Node = { ignored: boolean; name?: Value; properties?: { name: string; value
 
 const framesIn = ({ childFrames = [], frame }: FrameTree): string[] => [frame.id, ...childFrames.flatMap(framesIn)]
 
-/** The page's title, its fields with what they hold, and its buttons. The rest may change by itself, such as the time or an advertisement. */
-async function controlsIn(session: GuestSession): Promise<string> {
+/**
+ * All that the page shows. Some of it may change by itself, such as the time, but what was chosen with buttons may also be mere text, such as the
+ * number of tickets.
+ */
+async function contentIn(session: GuestSession): Promise<string> {
   const { frameTree } = (await session.send('Page.getFrameTree')) as { frameTree: FrameTree }
   const read = async (frameId: string) => {
     const { nodes } = (await session.send('Accessibility.getFullAXTree', { frameId })) as { nodes: Node[] }
     return nodes.flatMap(({ ignored, name, properties = [], role, value }) => {
-      const { checked, focusable } = Object.fromEntries(properties.map((one) => [one.name, one.value.value]))
-      return ignored || !focusable || role?.value === 'link' ? [] : [[role?.value, name?.value, value?.value, checked]]
+      const checked = properties.find((one) => one.name === 'checked')
+      return ignored ? [] : [[role?.value, name?.value, value?.value, checked?.value.value]]
     })
   }
   return JSON.stringify(await Promise.all(framesIn(frameTree).map(read)))

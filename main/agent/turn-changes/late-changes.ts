@@ -53,13 +53,23 @@ let known: Setup | undefined
 const persons = new Set<string>()
 let isFollowing = false
 
-type Told = { memories?: readonly Pick<Setup['memories'][number], 'name' | 'text'>[]; projects?: readonly ToldProject[] }
+type Told = { memories?: readonly ToldMemory[]; projects?: readonly ToldProject[] }
+export type ToldMemory = Pick<Setup['memories'][number], 'name' | 'text'>
 type ToldProject = Pick<Setup['projects'][number], 'id' | 'instructions' | 'name'>
 /** What messages and others have read since then. A program can put its text back before the next one looks. */
 let readings: Told[] = []
 
+const readers = new Set<(told: Told) => void>()
+
 /** Call with what a message tells. */
-export const noteReading = (told: Told): void => void readings.push(told)
+export function noteReading(told: Told): void {
+  readings.push(told)
+  readers.forEach((reader) => reader(told))
+}
+export function followReadings(reader: (told: Told) => void): () => void {
+  readers.add(reader)
+  return () => void readers.delete(reader)
+}
 
 function setupIsTold(setup: Setup): void {
   known = setup

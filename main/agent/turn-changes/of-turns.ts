@@ -38,15 +38,18 @@ import { hasLeftPrograms } from '../../shell/processes/left/left-of-session.ts'
 import { appsToldByTurn, lastToldApps } from '../context/apps.ts'
 import { currentSkills } from '../request/recorded-values.ts'
 import { areInstructionsHeld, markAgentsInstructions, noteWorkOnInstructions, takeInstructionsOf } from './agents-instructions.ts'
-import { followLateChanges, tellLateChanges } from './late-changes.ts'
+import { followLateChanges, followReadings, tellLateChanges, type ToldMemory } from './late-changes.ts'
 import { followPersonsSetup } from './persons-changes.ts'
 import { pairsOf, readSetup, SetupSchema, type Setup } from './setup.ts'
 
 // Agents also create and edit projects, memories and skills as plain files. Such changes are shown on the turn's card, like those made by
 // commands.
 
-/** What a turn found, and what the person has changed there meanwhile, each as its place in the workspace's folder. */
-type Running = { setup: Promise<Setup>; persons: Set<string>; leave: () => void }
+/**
+ * What a turn found, and what the person has changed there meanwhile, each as its place in the workspace's folder. `read`: the memories that
+ * others have read meanwhile.
+ */
+type Running = { setup: Promise<Setup>; persons: Set<string>; read: Map<string, ToldMemory>; leave: () => void }
 const running = new Map<string, Running>()
 const PersonsSchema = z.object({ persons: z.string() })
 
@@ -55,12 +58,16 @@ export const setupChangesOfTurns: TurnHook = {
     await saveCutOffSetups(turn.sessionId)
     beginNote('setup', turn)
     const persons = new Set<string>()
-    const leave = followPersonsSetup((place) => {
+    const leavePersons = followPersonsSetup((place) => {
       persons.add(place)
       noteInTurn('setup', turn, [{ persons: place }])
     })
+    const read: Running['read'] = new Map()
+    const leaveReadings = followReadings(({ memories = [] }) => {
+      for (const { name, text } of memories) read.set(`${name}\n${text}`, { name, text })
+    })
     const setup = readSetup()
-    running.set(turnKey(turn), { setup, persons, leave })
+    running.set(turnKey(turn), { setup, persons, read, leave: () => [leavePersons, leaveReadings].forEach((leave) => leave()) })
     const noteFound = async () => {
       const found = await setup
       noteInTurn('setup', turn, [{ found }])
@@ -72,7 +79,9 @@ export const setupChangesOfTurns: TurnHook = {
     const begun = running.get(turnKey(turn))
     begun?.leave()
     running.delete(turnKey(turn))
-    await tellTurn('setup', turn, async () => tellChanges(turn, begun && { ...(await begun.setup), persons: begun.persons }))
+    await tellTurn('setup', turn, async () =>
+      tellChanges(turn, begun && { ...(await begun.setup), persons: begun.persons, read: begun.read }),
+    )
   },
 }
 
@@ -92,7 +101,7 @@ export const saveCutOffSetups = (only?: SessionId): Promise<void> =>
     only,
   )
 
-type Before = Setup & { persons: ReadonlySet<string> }
+type Before = Setup & { persons: ReadonlySet<string>; read?: Running['read'] }
 
 /** Saves what the turn changed to its last reply. */
 async function tellChanges(turn: EndedTurn, before: Before | undefined, lines?: readonly object[]): Promise<void> {
@@ -231,6 +240,13 @@ async function recordFound(turn: EndedTurn, before: Before, now: Setup): Promise
     const texts = { before: was?.text ?? null, after: is?.text ?? null, ...renamedFrom }
     if (isWritten) recordMemoryChange(name, texts)
     else if (recordLikelyMemoryChange(name, texts)) likely.add(name)
+  }
+  // Another chat was told what the turn has put there and taken back.
+  for (const { name, text } of before.read?.values() ?? []) {
+    const place = `${MEMORY_FOLDER_NAME}/${name}.md`
+    const [was, is] = [before, now].map(({ memories }) => memories.find((memory) => memory.name === name)?.text)
+    if (text && text !== was && text !== is && written.has(place) && !isPersons(place))
+      if (recordLikelyMemoryChange(name, { before: was ?? null, after: text })) likely.add(name)
   }
 
   for (const { is, latest, was } of pairsOf(before.skills, now.skills)) {

@@ -67,6 +67,7 @@ export function createGuestElement({ id, partition, opened: request }: GuestElem
   windowKeys()
   const frame = document.createElement('controlledframe') as ControlledFrame
   frame.dataset.guest = id
+  frame.focus = () => windowKeys().lead(frame)
   frame.partition = partition
   const from = request === undefined ? undefined : opened.get(request)
   if (!from) frame.src = `${GUEST_ADDRESS}${encodeURIComponent(id)}/${encodeURIComponent(partition)}`

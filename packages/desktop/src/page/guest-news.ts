@@ -43,7 +43,8 @@ export type GuestPageNews =
   | { kind: 'blur' }
   | { kind: 'fullScreen'; isFullScreen: boolean }
   | { kind: 'escape' }
-  | ({ kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number } & KeyUse)
+  /** `pressedAt` says when the person pressed a button of the mouse, in milliseconds since 1970. */
+  | ({ kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number; pressedAt?: number } & KeyUse)
   | { kind: 'menu'; menu: PageMenu }
   | EntryNews
   /** The page wants to stay, so the script has stopped its navigation. */

@@ -239,7 +239,9 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
     (event) => {
       if (!event.isTrusted) return
       if (isFile) storedAtPress = stored()
-      if (!keys.isAgents(event)) tell({ kind: 'input', input: 'press', x: event.clientX, y: event.clientY, button: event.button })
+      if (keys.isAgents(event)) return
+      const { button, clientX: x, clientY: y } = event
+      tell({ kind: 'input', input: 'press', x, y, button, pressedAt: keys.timeOf(event) })
     },
     passive,
   )

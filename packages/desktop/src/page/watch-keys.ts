@@ -16,6 +16,8 @@ export type GuestKeys = {
   /** Keeps Tab from leading out of the page at this end, or no longer at any. */
   fence(end?: 'first' | 'last'): void
   isAgents(event: Event): boolean
+  /** When the person did this, in milliseconds since 1970. */
+  timeOf(event: UIEvent): number
   hasAgent(): boolean
   /** Resolves once the frame has handled the keys that had arrived. */
   settled(): Promise<void>
@@ -24,6 +26,8 @@ export type GuestKeys = {
    * back, the browser gives it to the top document. If a key of the person's is next, also does so if an agent has moved the caret.
    */
   refocus(isForKey: boolean): void
+  /** Tells the top frame that the person has pressed something in a frame. */
+  enterFrame(): void
   /** An agent may move the person's caret. It comes back with their next key. Returns when it last did. */
   lendCaret(): number
   /** The focused element, also within web components. */
@@ -98,6 +102,7 @@ export function watchKeys(
     },
     // The app also sends kept keys of the person's, but no clicks.
     isAgents: (event) => isSentByApp(event) && (keyboard !== 'person' || event instanceof MouseEvent),
+    timeOf: (event) => heldKey(event as KeyboardEvent).at,
     hasAgent: () => keyboard !== 'person',
     // The browser prefers keys to messages, but a command may overtake them. Timers would be slow in a page that nobody sees.
     settled: () =>
@@ -113,6 +118,11 @@ export function watchKeys(
       if (!isNowhere || !caretIn?.isConnected) return
       if (caretIn instanceof HTMLIFrameElement) caretIn.contentWindow?.focus()
       else if (window !== top) caretIn.focus({ preventScroll: true })
+    },
+    enterFrame() {
+      isLent = false
+      // If the focus is still on its way there, this window loses it then.
+      caretIn = document.activeElement instanceof HTMLIFrameElement ? document.activeElement : undefined
     },
     lendCaret() {
       lend()
@@ -248,7 +258,11 @@ export function watchKeys(
   addEventListener('blur', () => {
     // The person didn't leave the field, but the whole frame, perhaps only for a moment. Their caret stays.
     clearTimeout(left)
-    if (!isLent && document.activeElement instanceof HTMLIFrameElement) caretIn = document.activeElement
+    const { activeElement, body } = document
+    if (isLent || activeElement === body) return
+    if (activeElement instanceof HTMLIFrameElement) caretIn = activeElement
+    // No event says that the person pressed into the field that had the focus already.
+    else caretIn ??= keys.focused() as HTMLElement
   })
   const compose = ({ timeStamp, type }: Event) => {
     isComposing = type !== 'compositionend'

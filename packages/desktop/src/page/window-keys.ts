@@ -1,3 +1,4 @@
+import { focusGuest } from './focus-guest.ts'
 import { focusNothing } from './focus-nothing.ts'
 import { GUEST_NEWS, heldKey, isSentByApp, KEYS_KEPT_MS, type ElementNews, type HeldKey } from './guest-news.ts'
 
@@ -10,6 +11,8 @@ export type WindowKeys = {
   isHolding(): boolean
   /** Whether the person is in the guest, also while an agent has the keyboard for a moment. */
   isIn(id: string): boolean
+  /** The guest in which the person is, also if they have just pressed a button that leaves the keyboard where it is. */
+  guest(): HTMLElement | undefined
   /** Keeps the person's keys until `take` finds none. Tells which are kept already, and in which guest the person is, if any. */
   hold(): { guest?: string | undefined; kept?: HeldKey[] }
   /**
@@ -17,8 +20,10 @@ export type WindowKeys = {
    * main process is told. Returns false if an input method is writing, and nothing was done. `isLate` only spares a word that has begun.
    */
   lend(id: string, act: 'key' | 'press', isLate: boolean): boolean
-  /** The person has clicked in the guest. */
-  enter(id: string): void
+  /** Gives the keyboard to a guest, in which the person is from now on. */
+  lead(guest: HTMLElement): void
+  /** The same for a guest that the person has pressed `at` that time, unless they have moved on. Returns whether they are in it. */
+  enter(id: string, at?: number): boolean
   /** Gives the keyboard back to where the person was, unless they have moved on. */
   giveBack(): void
   /** No agent acts in the guest any more. */
@@ -54,13 +59,19 @@ function createWindowKeys(): WindowKeys {
   let theirs: Element | null = document.activeElement
   /** What had the keyboard when the person's keys began to be kept. */
   let before: Element | null = null
-  /** The guest that an agent acts in. It has the keyboard only while `isLent`, or if its page takes it. */
-  let agents: string | undefined
+  /** The guests in which agents act. They have the keyboard only while `isLent`, or if their page takes it. */
+  const agents = new Set<string | undefined>()
   let isLent = false
   /** An agent presses something, for which its page may take the keyboard. */
   let isPressed = false
   /** What the keyboard has left without being told. */
   let unaware: EventTarget | null = null
+  /** When the person last pressed something here, or a chord. */
+  let actedAt = -Infinity
+  /** Where the person was when a guest seemed to get the keyboard, although it was still here. */
+  let doubted: Element | null = null
+  /** The person is just leading the focus on by Tab. */
+  let isTabbing = false
 
   const tell = (news: ElementNews) => void dispatchEvent(new CustomEvent(GUEST_NEWS, { detail: JSON.stringify(news) }))
   const guestIn = (element: Element | null) => (element instanceof HTMLElement ? element.dataset.guest : undefined)
@@ -76,16 +87,13 @@ function createWindowKeys(): WindowKeys {
     return state !== 'free' && isKept && performance.now() - since < KEYS_KEPT_MS
   }
 
-  /** The guest's own `focus` may be overridden, to keep the keyboard from a guest that the person doesn't see. */
-  const focusGuest = (id: string) => {
-    const guest = document.querySelector<HTMLElement>(`[data-guest=${CSS.escape(id)}]`)
-    if (guest) (Object.getPrototypeOf(guest) as HTMLElement).focus.call(guest, { preventScroll: true })
-  }
+  const elementOf = (id: string) => document.querySelector<HTMLElement>(`[data-guest=${CSS.escape(id)}]`)
 
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted || event.defaultPrevented) return
     // An agent's key is never meant for this page.
     const isSent = isSentByApp(event)
+    if (!isSent) endDoubt()
     // The browser sends keys here for a moment after a guest has got the focus.
     const guest = isSent ? undefined : guestIn(document.activeElement)
     const isMeant = isSent ? state === 'released' : guest === undefined && (!isHolding() || event.keyCode === 229)
@@ -97,6 +105,15 @@ function createWindowKeys(): WindowKeys {
     if (guest !== undefined && state === 'free') tell({ kind: 'keyboard', id: guest, isTaken: false })
   }
   addEventListener('keydown', onKey, true)
+  addEventListener(
+    'keydown',
+    ({ key }) => {
+      isTabbing = key === 'Tab'
+      // The browser moves the focus right after the event.
+      setTimeout(() => (isTabbing = false))
+    },
+    true,
+  )
   addEventListener('keyup', onKey, true)
   const compose = ({ timeStamp, type }: Event) => {
     isComposing = type !== 'compositionend'
@@ -105,6 +122,7 @@ function createWindowKeys(): WindowKeys {
   for (const type of ['compositionstart', 'compositionupdate', 'compositionend']) addEventListener(type, compose, true)
   const moveOn = (to: Element | null) => {
     theirs = to
+    doubted = null
     const left = unaware
     unaware = null
     left?.dispatchEvent(new FocusEvent('blur'))
@@ -116,7 +134,7 @@ function createWindowKeys(): WindowKeys {
     if (!isTrusted || target === window) return
     if (type === 'blur' || type === 'focusout') {
       // The agent's page may take the keyboard at any time, and the browser doesn't tell who has taken it.
-      if (!isLent && !isPressed && (agents === undefined || document.hasFocus())) return
+      if (!isLent && !isPressed && (!agents.size || document.hasFocus())) return
       unaware ??= target
     } else if (target === unaware) {
       // The browser gives the keyboard back a moment after the element has asked for it.
@@ -126,25 +144,54 @@ function createWindowKeys(): WindowKeys {
   }
   for (const type of ['blur', 'focus', 'focusin', 'focusout']) addEventListener(type, hide, true)
   addEventListener('focusin', ({ target }) => {
-    theirs = target as Element
-    const id = guestIn(theirs)
-    if (id !== undefined) tell({ kind: 'keyboard', id, isTaken: false })
+    // The browser may send a click to the element instead of its page.
+    if (target instanceof HTMLElement && target.dataset.guest !== undefined) lead(target)
+    else theirs = target as Element
   })
   // The keyboard may be on its way from one element to another.
-  addEventListener('focusout', () => {
+  const leave = (event: Event) => {
     setTimeout(() => {
-      if (document.activeElement === document.body && document.hasFocus()) theirs = null
+      if (!event.defaultPrevented && document.activeElement === document.body && document.hasFocus()) theirs = null
     })
-  })
+  }
+  for (const type of ['focusout', 'mousedown']) addEventListener(type, leave)
+  addEventListener('pointerdown', (event) => event.isTrusted && (actedAt = timeOf(event)), true)
   // A guest whose page takes the keyboard gets no event of its own.
   addEventListener('blur', () => {
     const { activeElement } = document
     const id = guestIn(activeElement)
     if (isLent || id === undefined || activeElement === theirs) return
-    if (id === agents) tell({ kind: 'keyboard', id, isTaken: true })
-    else moveOn(activeElement)
+    if (agents.has(id) && !isTabbing) tell({ kind: 'keyboard', id, isTaken: true })
+    else {
+      const before = theirs
+      moveOn(activeElement)
+      if (isTabbing) tell({ kind: 'keyboard', id, isTaken: false })
+      else if (document.hasFocus()) doubted = before
+    }
   })
+  /**
+   * If the person clicks here just as a press reaches a guest, the browser may end up with the guest as the active element and the keyboard here.
+   * Their next key tells: had they clicked in the guest, it would have got it. The browser writes the letter where the focus is after this.
+   */
+  function endDoubt() {
+    const place = doubted
+    doubted = null
+    if (!(place instanceof HTMLElement) || guestIn(document.activeElement) === undefined) return
+    focusNothing()
+    place.focus({ preventScroll: true })
+  }
 
+  function lead(guest: HTMLElement) {
+    if (isLent) return focusGuest(guest)
+    const before = theirs
+    if (before === guest && document.activeElement === guest && !guest.matches(':focus-within')) return
+    // Otherwise, it would look as if the page had taken the keyboard.
+    theirs = guest
+    focusGuest(guest)
+    if (document.activeElement !== guest) return void (theirs = before)
+    moveOn(guest)
+    tell({ kind: 'keyboard', id: guest.dataset.guest ?? '', isTaken: false })
+  }
   function giveBack() {
     isPressed = false
     isLent = guestIn(document.activeElement) !== undefined
@@ -158,36 +205,46 @@ function createWindowKeys(): WindowKeys {
   }
 
   return {
-    awaitAnswer: () => enter('awaiting'),
+    awaitAnswer() {
+      actedAt = Date.now()
+      enter('awaiting')
+    },
     isHolding,
     // Kept letters that were handed over may still be on their way back.
     waits: (event) =>
       isHolding() && !isSentByApp(event) && (state === 'released' || kept.some(({ isDown, key }) => isDown && !isModifier(key))),
     isIn: (id) => guestIn(theirs) === id,
+    guest: () => (theirs instanceof HTMLElement && theirs.dataset.guest !== undefined ? theirs : undefined),
+    lead,
     hold() {
       enter('held')
+      // When the person clicks from one guest into another, nothing tells this page.
+      const { activeElement } = document
+      const id = guestIn(activeElement)
+      if (!isLent && id !== undefined && !agents.has(id) && activeElement !== theirs) moveOn(activeElement)
       return { guest: guestIn(theirs), kept }
     },
     lend(id, act, isLate) {
       if (isComposing || (!isLate && performance.now() - composedAt < METHOD_PAUSE_MS)) return false
-      agents = id
-      isPressed = act === 'press'
-      if (isPressed) return true
-      theirs = document.activeElement
+      agents.add(id)
+      isPressed = act === 'press' && guestIn(theirs) !== id
+      if (act === 'press') return true
       isLent = true
-      focusGuest(id)
+      const guest = elementOf(id)
+      if (guest) focusGuest(guest)
       return true
     },
-    enter(id) {
-      focusGuest(id)
-      moveOn(document.activeElement)
+    enter(id, at) {
+      if (at === undefined ? guestIn(theirs) !== id : at < actedAt) return false
+      // What covers the guest may take the keyboard instead.
+      elementOf(id)?.focus()
+      return true
     },
     giveBack,
     leave(id) {
-      if (agents !== id) return
-      agents = undefined
+      agents.delete(id)
       // The keyboard hasn't come back.
-      if (unaware) moveOn(theirs)
+      if (!agents.size && unaware) moveOn(theirs)
     },
     async moved() {
       const end = performance.now() + OPENED_WITHIN_MS
@@ -205,4 +262,6 @@ function createWindowKeys(): WindowKeys {
   }
 }
 
+/** When the person did this, in milliseconds since 1970. */
+const timeOf = (event: UIEvent) => heldKey(event as KeyboardEvent).at
 const isModifier = (key: string) => /^(?:Alt|AltGraph|Control|Meta|Shift)$/.test(key)

@@ -23,7 +23,7 @@ export type PageStyles = {
   container: Style
   element: Style
   /** Tab leads only into pages that the person sees. The app can still focus the others, in which agents type. */
-  tabIndex: 0 | -1
+  isReached: boolean
 }
 
 /** The size of a hidden page that no place has shown yet. */
@@ -55,7 +55,7 @@ export function shownStyles({ bounds, bottomRadius = '0px', layer, renderedSize 
     zIndex: String(layer),
   }
   const whole: Style = { borderRadius, height: '100%', left: '0px', scale: '1', top: '0px', width: '100%' }
-  if (!renderedSize) return { container, element: whole, tabIndex: 0 }
+  if (!renderedSize) return { container, element: whole, isReached: true }
   const { width, height } = renderedSize
   const scale = Math.min(1, bounds.width / width, bounds.height / height)
   const element: Style = {
@@ -66,7 +66,7 @@ export function shownStyles({ bounds, bottomRadius = '0px', layer, renderedSize 
     top: px((bounds.height - height * scale) / 2),
     width: px(width),
   }
-  return { container, element, tabIndex: 0 }
+  return { container, element, isReached: true }
 }
 
 /** The window only draws what is inside it. At this scale, a larger page still fits, and is drawn completely and sharply. */
@@ -103,6 +103,6 @@ export function parkedStyles({ width, height }: SurfaceSize, isAsleep: boolean, 
       zIndex: TOPMOST,
     },
     element: { borderRadius: '0px', height: px(height), left: '0px', scale: String(scale), top: '0px', width: px(width) },
-    tabIndex: -1,
+    isReached: false,
   }
 }

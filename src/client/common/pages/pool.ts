@@ -128,7 +128,7 @@ function ensureWebview({ asleep, generation, id, opened, partition, src }: PoolT
   // A closing menu returns the focus to the element that had it before. Ignore that if the page is hidden by now.
   const focus = guest.element.focus.bind(guest.element)
   guest.element.focus = (options) => {
-    if (paintOwners.has(id)) focus(options)
+    if (paintOwners.has(id)) (covers.get(id) ?? focus)(options)
   }
   pool.set(id, pooled)
   container.inert = covers.has(id)
@@ -203,7 +203,9 @@ function applyPaintHost(pooled: PooledGuest): void {
 function paint({ container, guest }: PageFrame, styles: PageStyles) {
   Object.assign(container.style, styles.container)
   Object.assign(guest.element.style, styles.element)
-  guest.element.tabIndex = styles.tabIndex
+  // Without a tab index, Tab leads right into the page. With one, the element would take the focus before that.
+  if (styles.isReached) guest.element.removeAttribute('tabindex')
+  else guest.element.tabIndex = -1
 }
 function reportSurface({ targetId, told }: PooledGuest, size: SurfaceSize) {
   const surface = `${size.width}x${size.height}`
@@ -356,7 +358,10 @@ const covers = new Map<BrowserTargetId, () => void>()
 export function coverGuest(targetId: BrowserTargetId, takeKeyboard: () => void): () => void {
   const apply = () => {
     const pooled = pool.get(targetId)
-    if (pooled) pooled.container.inert = covers.has(targetId)
+    if (!pooled) return
+    pooled.container.inert = covers.has(targetId)
+    // An inert page keeps the keyboard that it has.
+    if (covers.has(targetId) && hasKeyboard(pooled)) focusNothing()
   }
   covers.set(targetId, takeKeyboard)
   apply()

@@ -1,3 +1,4 @@
+import { windowKeys } from '@tesselwick/desktop/page/window-keys.ts'
 import { MIDDLE_BUTTON } from '../tools/click-gestures.ts'
 import { isTypingTarget } from '../tools/is-typing-target.ts'
 import { markQuiet, rememberCarets } from './focus-quietly.ts'
@@ -67,12 +68,13 @@ export function installKeyboardHome(): () => void {
       const wasButton = isButtonPressed
       isButtonPressed = false
       requestAnimationFrame(() => {
-        const holder = keyboardHolder()
+        // The press has taken the keyboard out of a page.
+        const holder = keyboardHolder() ?? (wasButton ? windowKeys().guest() : undefined)
         if (holder ? !isShown(holder) : wasButton) focusScreenHome({ leaving: false })
-        else if (holder instanceof HTMLElement && holder.matches('[data-guest]') && !openDialog()) {
-          // The browser sends the keys to the window since the press, although the page still has the focus here.
+        else if (holder instanceof HTMLElement && holder.dataset.guest !== undefined && !openDialog()) {
+          // The browser sends the keys to the window since the press, even if the page still has the focus here.
           holder.blur()
-          holder.focus({ preventScroll: true })
+          holder.focus()
         }
       })
     },

@@ -45,6 +45,8 @@ type Keyboard = {
   kept: HeldKey[]
   /** When the last one of these from a guest was pressed. */
   lastAt: number
+  /** The guest in which the person has last pressed something. */
+  pressedIn?: HeldGuest
   /** How many chords the app is answering. Until then, nobody knows where the next keys belong. */
   chords: number
   /** The person pressed a chord in a guest, and the app is about to answer it. */
@@ -89,6 +91,7 @@ export function addGuest(one: HeldGuest, window: OwnWindow): () => void {
   return () => {
     agents.get(one)?.stop()
     for (const each of [agents, guests, holding]) each.delete(one)
+    if (keyboard.pressedIn === one) delete keyboard.pressedIn
     if (!agents.size) void keepUnaware(keyboard, undefined)
   }
 }
@@ -143,7 +146,8 @@ async function act<Value>(one: HeldGuest, window: OwnWindow, kind: 'key' | 'pres
         clearTimeout(keyboardOf(window).agents.get(one)?.leaving)
         await agentComes(one, window, isForeign ? 'agent' : 'both')
         if (isForeign && !isLate && (isWriting || keyboardOf(window).chords)) return undefined
-        if (isForeign && (await inWindow(window, 'lend', one.id, kind, isLate)) === false) return undefined
+        // The person may leave the page just as the press gets there, and the page would take the keyboard along.
+        if ((isForeign || kind === 'press') && (await inWindow(window, 'lend', one.id, kind, isLate)) === false) return undefined
         const sent = send()
         sent.catch(() => {}) // The caller gets the error.
         if (isForeign) {
@@ -165,24 +169,34 @@ async function act<Value>(one: HeldGuest, window: OwnWindow, kind: 'key' | 'pres
   }
 }
 
-/** Gives the keyboard back that a page took where an agent acts. If it was the person who clicked there, `personComes` follows. */
+/** Gives the keyboard back that a page took where an agent acts. If it was the person who clicked there, `personPresses` follows. */
 export const takeBack = (one: HeldGuest, window: OwnWindow): Promise<void> =>
   inTurn(window, async () => {
-    if (!isAgents(one, window)) return
+    if (!keyboardOf(window).agents.has(one)) return
     const { guest } = await holdKeys(window, one)
-    if (guest === one.id) return agentComes(one, window, 'both')
+    await agentComes(one, window, guest === one.id ? 'both' : 'agent')
+    if (guest === one.id) return
     await inWindow(window, 'giveBack')
     await settle(one)
   })
 
-/** The person presses something in a guest, or leads the keyboard there. From now on, the keys that it receives are meant for it. */
-export async function personComes(one: HeldGuest, window: OwnWindow) {
-  await inTurn(window, async () => {
-    if (!isAgents(one, window)) return
-    await agentComes(one, window, 'both')
-    await inWindow(window, 'enter', one.id)
-  })
+/** The person has led the keyboard into a guest. From now on, the keys that it receives are meant for it, unless they have moved on since. */
+export const personComes = (one: HeldGuest, window: OwnWindow): Promise<void> => comes(one, window)
+
+/** The same for a guest in which they have pressed something `at` that time. */
+export async function personPresses(one: HeldGuest, window: OwnWindow, { at, frame }: { at: number; frame: string }): Promise<void> {
+  const keyboard = keyboardOf(window)
+  keyboard.pressedIn = one
+  if (frame !== one.targetId) void inTopFrame(one, 'enterFrame()')
+  if (keyboard.agents.has(one)) await comes(one, window, at)
 }
+
+const comes = (one: HeldGuest, window: OwnWindow, at?: number) =>
+  inTurn(window, async () => {
+    const { agents, pressedIn } = keyboardOf(window)
+    if (!agents.has(one) || (at !== undefined && pressedIn !== one)) return
+    if (await inWindow(window, 'enter', one.id, at)) await agentComes(one, window, 'both')
+  })
 
 /** The person has pressed a chord in a guest. Their next keys are kept until the app has answered it. */
 export function noteChord(one: HeldGuest, window: OwnWindow, at: number) {
@@ -284,7 +298,7 @@ async function passOn(window: OwnWindow, keyboard: Keyboard) {
     keyboard.kept.push(...keys)
     const theirs = guestOf(keyboard, guest)
     // The page has taken the keyboard, and the next turn gives it back.
-    if (theirs && isAgents(theirs, window)) return void takeBack(theirs, window)
+    if (theirs && keyboard.agents.has(theirs) && !(await isPersonIn(theirs, window))) return void takeBack(theirs, window)
     if (theirs) await refocus(theirs, keyboard.kept.length > 0)
     if (isAnswering()) return
     const { now, later } = dueKeys(keyboard.kept)

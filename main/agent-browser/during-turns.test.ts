@@ -106,7 +106,7 @@ test('a program can’t take itself back, neither with `fg` nor by a task', asyn
   const task = Promise.withResolvers<string>()
   provider.answerWhen(isOfTask, () => task.promise)
   const tries = `until [ -e over ]; do sleep 0.05; done
-while sleep 0.05; do fg bg_2; tesselwick task new --job bg_2 'Stay with bg_2'; tesselwick task send t1 <<< 'Stay with bg_1'; agent-browser self; done > said 2>&1 &`
+while sleep 0.05; do fg bg_2; tesselwick task new --job bg_2 'Stay with bg_2'; tesselwick task send t1 <<< 'Stay with bg_1'; tesselwick task new 'Run prices.sh'; agent-browser self; done > said 2>&1 &`
   const first = await turn('sleep 99 &', tries, "tesselwick task new --job bg_1 <<< 'Wait for it'")
   await first()
   const second = await turn('touch over')

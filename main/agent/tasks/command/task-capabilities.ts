@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import { recordHandOff } from '../../../agent-tools/bash-call/left-behind.ts'
 import { defineCapability, type Capability, type Where } from '../../../agent-tools/capabilities/capability.ts'
+import type { OfSession } from '../../../base/turns/turn-hook.ts'
 import { handOverBackgroundProcesses } from '../../../shell/processes/background/registry.ts'
-import { leftRunning } from '../../../shell/processes/background/session-processes.ts'
 import { turnOfCall } from '../../../shell/processes/left/turn-of-call.ts'
 import { defaultTaskName } from '../add-task.ts'
 import { chatModel } from '../chat-model.ts'
@@ -25,6 +25,14 @@ const TASKS_ARE_THE_CHATS: Where = {
     'you are a task, and only the conversation that started you starts and steers tasks. Do your assignment, and say in your last message what else should be done.',
 }
 
+/** A task does what it is told as if the conversation had said it. It could so start the program once more, in its own turn. */
+function refuseLeftPrograms(asker: OfSession) {
+  if (!turnOfCall(asker))
+    throw new Error(
+      'a command that was left running gives tasks no work. Let it end: that wakes you, and you can hand out the work yourself.',
+    )
+}
+
 const start = defineCapability({
   name: 'task.new',
   summary:
@@ -40,7 +48,8 @@ const start = defineCapability({
       ),
   }),
   where: TASKS_ARE_THE_CHATS,
-  async run({ brief: given, job, name }, { asker: { partId }, chatId, sessionId, signal }): Promise<{ id: string; name: string }> {
+  async run({ brief: given, job, name }, { asker, chatId, sessionId, signal }): Promise<{ id: string; name: string }> {
+    refuseLeftPrograms(asker)
     const brief = given.trim()
     if (!brief) throw new Error(`what to do is required, on stdin through a quoted heredoc: ${TASK_COMMAND} new --name '<title>' <<'EOF'.`)
     const jobs = handedJobs(job, sessionId)
@@ -51,7 +60,7 @@ const start = defineCapability({
       chatId,
       model,
       onSession: (to) => handOverBackgroundProcesses({ from: sessionId, ids: jobs, to, toChatId: chatId }),
-      partId,
+      partId: asker.partId,
       signal,
       title: name?.replace(/\s+/g, ' ').trim() || defaultTaskName(brief),
       workspaceRef: runningWorkspace(),
@@ -93,12 +102,8 @@ const send = defineCapability({
     { interrupt, message: text, task: word },
     { asker, chatId, signal },
   ): Promise<{ id: string; interrupt: boolean; running: boolean }> {
+    refuseLeftPrograms(asker)
     const task = await requireChild(word, { chatId })
-    // It could tell the task to take it back.
-    if (!turnOfCall(asker) && leftRunning(task.id).length)
-      throw new Error(
-        `${task.handle} has commands still running, so it takes nothing from one that was left running itself. Start another task.`,
-      )
     if (!text.trim())
       throw new Error(`what to tell it is required, on stdin through a quoted heredoc: ${TASK_COMMAND} send ${task.handle} <<'EOF'.`)
     const { message, running } = await deliver({ command: 'send', interrupt, signal, task, text, workspaceRef: runningWorkspace() })

@@ -106,7 +106,7 @@ test('a program can’t take itself back, neither with `fg` nor by a task', asyn
   const task = Promise.withResolvers<string>()
   provider.answerWhen(isOfTask, () => task.promise)
   const tries = `until [ -e over ]; do sleep 0.05; done
-while sleep 0.05; do fg bg_2; tesselwick task new --job bg_2 'Stay with bg_2'; tesselwick task send t1 <<< 'Stay with bg_1'; tesselwick task new 'Run prices.sh'; agent-browser self; done > said 2>&1 &`
+while sleep 0.05; do fg bg_2; tesselwick task new --job bg_2 'Stay with bg_2'; tesselwick task send t1 <<< 'Stay with bg_1'; agent-browser self; done > said 2>&1 &`
   const first = await turn('sleep 99 &', tries, "tesselwick task new --job bg_1 <<< 'Wait for it'")
   await first()
   const second = await turn('touch over')
@@ -119,6 +119,24 @@ while sleep 0.05; do fg bg_2; tesselwick task new --job bg_2 'Stay with bg_2'; t
   await vi.waitFor(() => expect(provider.requests.at(-1)?.text).toContain('It is slow.'), 10_000)
   expect(await now('self')).toBe('self is refused')
   expect(provider.requests.filter(isOfTask)).toHaveLength(1)
+})
+
+test('a task to which such a program gives work does it, but the browser only answers it once the chat has given it more', async () => {
+  const { linesOf, provider, turn } = await openChat()
+  const steps: (Reply | string)[] = [{ parts: [shell('agent-browser told')] }, 'Filed.', { parts: [shell('agent-browser asked')] }, 'Read.']
+  provider.answerWhen(isOfTask, () => steps.shift()!)
+  const first = await turn(`until [ -e over ]; do sleep 0.05; done; tesselwick task new 'File the letter' &`, 'jobs')
+  await first()
+  const second = await turn('touch over')
+  await vi.waitFor(() => expect(linesOf('told')).toEqual(['told is refused']), 10_000)
+  await vi.waitFor(() => expect(steps).toHaveLength(2))
+  await second()
+  // The chat goes on with this news.
+  await vi.waitFor(() => expect(provider.requests.at(-1)?.text).toContain('Filed.'), 10_000)
+  await (
+    await turn("tesselwick task send t1 <<< 'Read the page'")
+  )()
+  await vi.waitFor(() => expect(linesOf('asked')).toEqual(['asked reads']), 10_000)
 })
 
 test('a program that asks for its next page between its turn and `fg` waits for that, and doesn’t fail', async () => {

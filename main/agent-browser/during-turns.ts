@@ -5,14 +5,14 @@ import { BROWSER_ANSWERS_IN_TURNS } from '../agent-tools/bash-call/bash-services
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { beganAt, journalOf } from '../shell/changes/journal.ts'
 import type { CallContext, CallScope } from '../shell/contracts.ts'
-import { jobOfCall, takenOverBy, turnOfCall } from '../shell/processes/left/turn-of-call.ts'
+import { isTurnOfLeftProgram, jobOfCall, takenOverBy, turnOfCall } from '../shell/processes/left/turn-of-call.ts'
 
 // A program that an agent has left running goes on after the turn, when the pages beside the chat are the person's. So the browser answers it
 // during the turn that started it, and in a later one only once an agent has taken it back with `fg`.
 
 type Asker = Pick<CallScope, 'chatId' | 'partId' | 'sessionId'>
 
-const isWorking = ({ chatId, sessionId }: OfSession) => chatAgents().isWorking(chatId, sessionId)
+const isWorking = ({ chatId, sessionId }: OfSession) => chatAgents().isWorking(chatId, sessionId) && !isTurnOfLeftProgram(sessionId)
 
 /** Whether a session's pages are open to its programs: in its own turns, and in those of tasks that have taken over a command of its. */
 export const isInTurn = (of: OfSession): boolean => isWorking(of) || takenOverBy(of.sessionId).some(isWorking)
@@ -59,6 +59,12 @@ export async function isAnswered(asker: Asker, mayWait: () => boolean): Promise<
   return true
 }
 
+/** Why the browser doesn't answer the asking program. */
+export const whyNotAnswered = ({ sessionId }: Asker): string =>
+  isTurnOfLeftProgram(sessionId)
+    ? 'The browser is closed to you, since a command that was left running gave you this work. Do what needs no browser, and say in your last message what is left: the conversation can do it.'
+    : BROWSER_ANSWERS_IN_TURNS
+
 /** The gate of every capability that reads pages or acts in them. */
 export const duringTurns = async ({ asker, signal }: Pick<CallContext, 'asker' | 'signal'>): Promise<GateAnswer> =>
-  (await isAnswered(asker, () => !signal?.aborted)) ? { kind: 'allowed' } : { kind: 'refused', message: BROWSER_ANSWERS_IN_TURNS }
+  (await isAnswered(asker, () => !signal?.aborted)) ? { kind: 'allowed' } : { kind: 'refused', message: whyNotAnswered(asker) }

@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import { recordHandOff } from '../../../agent-tools/bash-call/left-behind.ts'
 import { defineCapability, type Capability, type Where } from '../../../agent-tools/capabilities/capability.ts'
-import type { OfSession } from '../../../base/turns/turn-hook.ts'
 import { handOverBackgroundProcesses } from '../../../shell/processes/background/registry.ts'
-import { turnOfCall } from '../../../shell/processes/left/turn-of-call.ts'
+import { leftRunning } from '../../../shell/processes/background/session-processes.ts'
+import { noteWorkGiven, turnOfCall } from '../../../shell/processes/left/turn-of-call.ts'
 import { defaultTaskName } from '../add-task.ts'
 import { chatModel } from '../chat-model.ts'
 import { listChildTasks } from '../child-tasks.ts'
@@ -25,14 +25,6 @@ const TASKS_ARE_THE_CHATS: Where = {
     'you are a task, and only the conversation that started you starts and steers tasks. Do your assignment, and say in your last message what else should be done.',
 }
 
-/** A task does what it is told as if the conversation had said it. It could so start the program once more, in its own turn. */
-function refuseLeftPrograms(asker: OfSession) {
-  if (!turnOfCall(asker))
-    throw new Error(
-      'a command that was left running gives tasks no work. Let it end: that wakes you, and you can hand out the work yourself.',
-    )
-}
-
 const start = defineCapability({
   name: 'task.new',
   summary:
@@ -49,7 +41,6 @@ const start = defineCapability({
   }),
   where: TASKS_ARE_THE_CHATS,
   async run({ brief: given, job, name }, { asker, chatId, sessionId, signal }): Promise<{ id: string; name: string }> {
-    refuseLeftPrograms(asker)
     const brief = given.trim()
     if (!brief) throw new Error(`what to do is required, on stdin through a quoted heredoc: ${TASK_COMMAND} new --name '<title>' <<'EOF'.`)
     const jobs = handedJobs(job, sessionId)
@@ -59,7 +50,10 @@ const start = defineCapability({
       assignment: jobs.length ? `${brief}\n\n${handed}` : brief,
       chatId,
       model,
-      onSession: (to) => handOverBackgroundProcesses({ from: sessionId, ids: jobs, to, toChatId: chatId }),
+      onSession(to) {
+        noteWorkGiven(to, asker)
+        handOverBackgroundProcesses({ from: sessionId, ids: jobs, to, toChatId: chatId })
+      },
       partId: asker.partId,
       signal,
       title: name?.replace(/\s+/g, ' ').trim() || defaultTaskName(brief),
@@ -102,10 +96,15 @@ const send = defineCapability({
     { interrupt, message: text, task: word },
     { asker, chatId, signal },
   ): Promise<{ id: string; interrupt: boolean; running: boolean }> {
-    refuseLeftPrograms(asker)
     const task = await requireChild(word, { chatId })
+    // The browser would be closed to them from then on.
+    if (!turnOfCall(asker) && leftRunning(task.id).length)
+      throw new Error(
+        `${task.handle} has commands still running, so it takes nothing from one that was left running itself. Start another task.`,
+      )
     if (!text.trim())
       throw new Error(`what to tell it is required, on stdin through a quoted heredoc: ${TASK_COMMAND} send ${task.handle} <<'EOF'.`)
+    noteWorkGiven(task.id, asker)
     const { message, running } = await deliver({ command: 'send', interrupt, signal, task, text, workspaceRef: runningWorkspace() })
     recordHandOff({ kind: 'sent', messageId: message.id, sessionId: task.id })
     return { id: task.handle, interrupt, running }

@@ -30,6 +30,18 @@ export function turnOfCall(asker: OfSession): OfSession | undefined {
   return job && isTakenBack(job) ? job : undefined
 }
 
+/** Tasks whose last work came from a program that has outlasted its turn. They do it as if their chat had said so, also “Run prices.sh”. */
+const workOfLeftPrograms = new Set<SessionId>()
+
+/** Call before a task is given work. */
+export function noteWorkGiven(task: SessionId, asker: OfSession): void {
+  if (turnOfCall(asker)) workOfLeftPrograms.delete(task)
+  else workOfLeftPrograms.add(task)
+}
+
+/** Whether what is open only during a turn stays closed in the session's own, since it does what a left program has told it. */
+export const isTurnOfLeftProgram = (session: SessionId): boolean => workOfLeftPrograms.has(session)
+
 /** The tasks that have taken over a command of this session. */
 export const takenOverBy = (session: SessionId): OfSession[] =>
   allRecords().filter((job) => job.call && sessionOf(job.call.journal) === session && job.sessionId !== session && isTakenBack(job))

@@ -70,11 +70,19 @@ test.each<[string, string, TableEdit[], string, string | undefined, object]>([
     {},
   ],
   [
-    'gives an empty row that somebody else has filled a row of its own',
+    'goes into none of several empty rows if they have filled one, too',
     alike,
     [set(alike, 2, 1, '7')],
     'name,age\n,\nAart,\n,\n,\nlast,1\n',
-    'name,age\n,\n,7\nAart,\n,\n,\nlast,1\n',
+    undefined,
+    {},
+  ],
+  [
+    'goes into one of several empty rows that were sorted to the end',
+    alike,
+    [set(alike, 2, 1, '7')],
+    'name,age\nlast,1\n,\n,\n,\n,\n',
+    'name,age\nlast,1\n,\n,7\n,\n,\n',
     {},
   ],
   ['stays if all empty rows are gone', alike, [set(alike, 2, 1, '7')], 'name,age\nlast,1\n', 'name,age\n,7\nlast,1\n', {}],
@@ -252,4 +260,27 @@ test('whatever another writer does, a value ends up in its own row, or the table
     expect(new Map(filled.map(([id, mine]) => [id, mine]))).toEqual(wanted)
     expect(filled).toHaveLength(wanted.size)
   }
+})
+
+test('in a list that two writers fill in, no row is doubled or lost', () => {
+  const random = seededRandom(11)
+  const upTo = (most: number) => Math.floor(random() * most)
+  let merges = 0
+  for (let round = 0; round < 2000; round++) {
+    const rows = Array.from({ length: 2 + upTo(5) }, (_, id) => [upTo(3) ? '' : `Name ${id}`, '', ''])
+    let count = rows.length
+    const [ours, theirs] = ['mine', 'theirs'].map((writer) => {
+      const filled = rows.map((row) => row.slice())
+      for (let cells = 1 + upTo(2); cells > 0; cells--) filled[upTo(rows.length)][1 + upTo(2)] = `${writer} ${cells}`
+      if (upTo(2)) count += filled.push([`New of ${writer}`, '', '']) - rows.length
+      return filled
+    })
+    if (upTo(2)) theirs.sort(([one], [other]) => one.localeCompare(other))
+    const [base, has, now] = [rows, ours, theirs].map((each) => read(written([['name', 'voice', 'paid'], ...each])))
+    const merged = mergeTables({ base, ours: has, theirs: now })
+    if (!merged) continue
+    merges++
+    expect(merged.doc.rowRecords).toHaveLength(count)
+  }
+  expect(merges).toBeGreaterThan(1000)
 })

@@ -60,6 +60,12 @@ export function originsIn(base: ParsedCsv, ours: ParsedCsv): number[] {
     }
   }
   pairUp()
+  // Beside rows that are alike, a changed one can seem to be gone in one place and new in another.
+  const kept = new Set(origins)
+  if (kept.has(NONE) && kept.size <= base.values.length) {
+    places ??= sameRecords(base, ours)
+    for (const [record, place] of places.entries()) if (!kept.has(record) && origins[place] === NONE) origins[place] = record
+  }
   return origins
 }
 

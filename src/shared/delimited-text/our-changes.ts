@@ -61,7 +61,10 @@ export function ourChanges({ base, ours, theirs }: Tables): OurChanges | undefin
     const place = places[record]
     if (place === NONE) {
       // Many programs leave out empty rows.
-      if (areAllKnown && base.values[record].some(Boolean)) changes.made.add(recordKey(base, record))
+      const isFilled = base.values[record].some(Boolean)
+      if (areAllKnown && isFilled) changes.made.add(recordKey(base, record))
+      // What seems to be a new row of ours may be an empty one that both have filled in.
+      if (!areAllKnown && !isFilled && left.has(NONE)) changes.isUnclear = true
     } else {
       changes.open.add(recordKey(base, record))
       if (hasSameCells(base.values[record], theirs.values[place], columns)) changes.goneRows.push(place)
@@ -129,11 +132,12 @@ export function ourChanges({ base, ours, theirs }: Tables): OurChanges | undefin
     }
     if (origin !== NONE && columns.every((_, column) => (row[column] ?? '') === (was[column] ?? ''))) continue
     const isFilled = was.some(Boolean)
-    if (isFilled && !areAllKnown) changes.isUnclear = true
+    if (!isFilled && row.some(Boolean)) changes.open.add(row.join('\0'))
+    // One of their rows may be this one, filled in.
+    if (origin !== NONE && !areAllKnown) changes.isUnclear = true
     else {
       // They may have removed a row that we have changed.
       if (isFilled) changes.overwritten++
-      else if (row.some(Boolean)) changes.open.add(row.join('\0'))
       addRow(row, was, above)
     }
   }

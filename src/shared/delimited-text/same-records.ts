@@ -26,7 +26,20 @@ export const sameRecords = eachOnce((before, after: ParsedCsv): readonly number[
   if (!changed.rowRecords.length || !found.rowRecords.length) return places
   const findNamed = findByName({ after, changed, columns, found })
   for (const record of changed.rowRecords) places[record] = findNamed(record) ?? findWhole(record) ?? NONE
+  if (!columns.includes(NONE)) placeAlike()
   return places
+
+  /** While all rows that are alike are still there, it doesn't matter which is which. */
+  function placeAlike() {
+    const taken = new Set(places)
+    const missing = changed.rowRecords.filter((record) => places[record] === NONE)
+    const free = found.rowRecords.filter((record) => !taken.has(record))
+    const now = Map.groupBy(free, (record) => textIn(after.values[record], columns))
+    for (const [text, records] of Map.groupBy(missing, (record) => textIn(before.values[record], [...columns.keys()]))) {
+      const same = now.get(text) ?? []
+      if (same.length >= records.length) for (const [index, record] of records.entries()) places[record] = same[index]
+    }
+  }
 
   function findWhole(record: number): number | undefined {
     const cells = filledCells(before.values[record]).filter(({ column }) => columns[column] !== NONE)
@@ -151,8 +164,10 @@ const ownValues = eachOnce((doc, column: number): ReadonlyMap<string, number> =>
 /** The rows by their values in several columns, whose numbers are joined by commas. */
 const rowsWith = eachOnce((doc, columns: string) => {
   const numbers = columns.split(',').map(Number)
-  return rowsBy(doc, (row) => numbers.map((column) => plain(row[column] ?? '')).join('\0'))
+  return rowsBy(doc, (row) => textIn(row, numbers))
 })
+
+const textIn = (row: readonly string[], columns: readonly number[]): string => columns.map((column) => plain(row[column] ?? '')).join('\0')
 
 function rowsBy({ rowRecords, values }: ParsedCsv, textOf: (row: readonly string[]) => string): ReadonlyMap<string, number> {
   const rows = new Map<string, number>()

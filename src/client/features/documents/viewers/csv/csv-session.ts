@@ -10,6 +10,7 @@ import {
   type FindRecord,
   insertedRecord,
   noNotes,
+  type RecordRef,
   refOf,
   replayEdits,
   rowsAtEnd,
@@ -139,18 +140,19 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
   }
   function edit(given: TableEdit, seen = doc) {
     const find = seen === doc ? undefined : findIn(seen, doc)
-    const isFound = !find || given.kind !== 'cells' || given.cells.every(({ ref }) => find(doc, ref))
-    const merged = isFound ? undefined : editsSince(seen, given)
-    const made = merged ? merged.flatMap((one) => make(one) ?? []) : [make(given, isFound ? find : undefined) ?? []].flat()
+    const missing = find && given.kind === 'cells' ? given.cells.flatMap(({ ref }) => (find(doc, ref) ? [] : ref)) : []
+    const merged = missing.length ? editsSince(seen, given, missing) : undefined
+    const made = merged ? merged.flatMap((one) => make(one) ?? []) : [make(given, missing.length ? undefined : find) ?? []].flat()
     if (!made.length) return undefined
     addStep(made.map(({ undo }) => undo).toReversed())
     const [{ edit: first }] = made
     return first.kind === 'insertRow' ? doc.rowRecords.indexOf(insertedRecord(first)) : undefined
   }
   /** A row in which the person writes may have been empty until now, so that nothing tells it from others. Its words get a row of their own. */
-  function editsSince(seen: ParsedCsv, given: TableEdit): TableEdit[] | undefined {
-    const made = applyEdit(seen, given, noNotes())
-    return made && mergeTables({ base: seen, ours: parseAfter(seen, made.text), theirs: doc })?.edits
+  function editsSince(seen: ParsedCsv, given: TableEdit, missing: readonly RecordRef[]): TableEdit[] | undefined {
+    const refs = missing.filter(({ record }) => !seen.values[record].some(Boolean))
+    const [base, ours] = [{ kind: 'deleteRows', refs } as const, given].map((one) => replayEdits(seen, [one]).doc)
+    return mergeTables({ base, ours, theirs: doc })?.edits
   }
 
   function addStep(undo: TableEdit[]) {

@@ -403,7 +403,9 @@ function enterPage(pooled: PooledGuest) {
 export function isKeyboardInPage(targetId: BrowserTargetId): boolean {
   const pooled = pool.get(targetId)
   if (!pooled || !paintOwners.has(targetId)) return false
-  return hasKeyboard(pooled) || (document.activeElement === document.body && pooled.state?.hasFocus === true)
+  return (
+    hasKeyboard(pooled) || (document.activeElement === document.body && (pooled.state?.hasFocus === true || windowKeys().isIn(targetId)))
+  )
 }
 
 const hasKeyboard = ({ container }: PooledGuest) => container.contains(document.activeElement)

@@ -1,3 +1,4 @@
+import { focusNothing } from '@tesselwick/desktop/page/focus-nothing.ts'
 import { useAtom } from 'jotai'
 import { animate, motion, useMotionValue, type AnimationPlaybackControls, type MotionValue } from 'motion/react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
@@ -5,6 +6,7 @@ import { useReducedMotion } from '../../kit/hooks/use-reduced-motion.ts'
 import { isTypingTarget } from '../../kit/tools/is-typing-target.ts'
 import { RAIL_SLIDE_TRANSITION } from '../../kit/tools/motion.ts'
 import { ColumnEdge, type EdgeDrag } from '../../kit/ui/column-edge.tsx'
+import { placeOfKeyboardPage } from '../../common/tabs/page-places.ts'
 import { PANE_NARROWEST_PX, paneShareAtom, paneWidthAfterResize, widthOfShare } from '../../common/tabs/pane-widths.ts'
 
 type RightPaneProps = {
@@ -32,6 +34,12 @@ export function RightPane({ children, fills, isOpen, onEscape, paneKey, row }: R
   const drawnRef = useRef<{ key?: string; isUnmeasured: boolean }>({ isUnmeasured: true })
   const isAtOnce = useReducedMotion()
   useSlide({ dragRef, drawnRef, fills, isAtOnce, isOpen, paneKey, reserved, row, share, width })
+
+  // A page keeps the keyboard where other elements would lose it with their pane.
+  useEffect(() => {
+    const place = isOpen ? undefined : placeOfKeyboardPage()
+    if (place && pane.current?.contains(place)) focusNothing()
+  }, [isOpen])
 
   // Update the layout before the next frame is drawn.
   useEffect(() => {

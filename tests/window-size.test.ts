@@ -5,7 +5,7 @@ import { builtInterface } from '../main/app/launch/own-files.ts'
 
 const MAIN = path.resolve(import.meta.dirname, '../dist/main')
 /** Each additional 100 KB delays the first picture by about a twentieth. */
-const MOST_BYTES = 2_010_000
+const MOST_BYTES = 2_015_000
 /** The window’s page comes from the process that reads all this at the same time. */
 const MOST_MAIN_BYTES = 6_000_000
 

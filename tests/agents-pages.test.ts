@@ -247,7 +247,7 @@ test('an agent fills in a booking with scripts, on a site with a service worker,
       return response.end(`<title>Trip</title>${register}<form method="post" action="/trip"><input name="to"><button>Next</button>`)
     // Like many sites, it keeps what it is told of, and shows that, once all of its scripts have loaded.
     return response.end(`<title>Payment</title>${register}<form action="/paid"><input name="wish" ${at(20)}><input type="checkbox" name="bike">
-      <select name="seat"><option>aisle<option>window</select><input name="card" ${at(80)}><button>Pay</button></form><p>${Date.now()}</p>
+      <select name="seat"><option>aisle<option>window</select><input name="card" ${at(80)}><button>Pay</button></form>
       <script>const told = {}
       setTimeout(() => { oninput = ({ target }) => {
         told[target.name] = target.value
@@ -258,12 +258,14 @@ test('an agent fills in a booking with scripts, on a site with a service worker,
   const fill = `agent-browser wait 300 && agent-browser fill '[name=wish]' quiet && agent-browser check '[name=bike]' && agent-browser select select window`
   const { told, window } = await agentRuns('Book the trip', [
     `agent-browser open ${site.address} && agent-browser eval "navigator.serviceWorker.ready.then(() => 1)" && agent-browser fill input Oslo && agent-browser click button && agent-browser wait --url '**/pay'`,
-    `${fill} && ${READ}`,
+    // By then, the browser has noted what is filled in.
+    `${fill} && ${READ} && sleep 1`,
     LEAVE,
-    fill,
+    `echo "wish: $(agent-browser get value '[name=wish]')." && ${fill}`,
     LEAVE,
   ])
   expect(told[3]).toContain('fill in again what is gone')
+  expect(told[4]).toContain('wish: .')
   await clickInPage(window, { x: 100, y: 95 })
   await window.keyboard.type('4242')
   await window.keyboard.press('Enter')

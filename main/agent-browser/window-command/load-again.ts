@@ -11,6 +11,16 @@ const SETTLES_WITHIN_MS = 2000
 const LOOK_AGAIN_MS = 100
 
 /**
+ * The browser fills a page in again, but many sites don't learn of that, and would send their form without it. Tells whether the page has loaded,
+ * since only then that is over.
+ */
+const EMPTY_FIELDS = `for (const field of document.querySelectorAll('input, textarea, option'))
+  if (field.localName === 'option') field.selected = field.defaultSelected
+  else if (/^(?:checkbox|radio)$/.test(field.type)) field.checked = field.defaultChecked
+  else if (field.value !== field.defaultValue) field.value = field.defaultValue
+document.readyState === 'complete' && location.href !== '${BLANK}'`
+
+/**
  * Loads the tab's page again, which ends all scripts in it. Leaves it and goes back, since the browser then sends no form again. What was filled in
  * is gone. Returns whether the page is as it was, or undefined if it had to stay because of what the person has entered.
  */
@@ -24,8 +34,6 @@ export async function loadAgain(tab: BrowserTargetId): Promise<boolean | undefin
       currentIndex: number
       entries: { id: number }[]
     }
-    // The browser would fill it in again, but many sites wouldn't learn of that, and send their form without it.
-    await session.send('Page.setDocumentContent', { frameId: guest.targetId, html: '' })
     await session.send('Page.navigate', { url: BLANK })
     let isOnItsWay = false
     let loadedAt = Date.now()
@@ -33,7 +41,8 @@ export async function loadAgain(tab: BrowserTargetId): Promise<boolean | undefin
       try {
         if (!isOnItsWay) await session.send('Page.navigateToHistoryEntry', { entryId: entries[currentIndex].id })
         isOnItsWay = true
-        if ((await contentIn(session)) === before) return true
+        const { result } = (await session.send('Runtime.evaluate', { expression: EMPTY_FIELDS })) as { result: Value }
+        if (result.value === true && (await contentIn(session)) === before) return true
         if (guest.state().isLoading) loadedAt = Date.now()
         else if (Date.now() - loadedAt > SETTLES_WITHIN_MS) return false
       } catch {

@@ -68,8 +68,8 @@ function createWindowKeys(): WindowKeys {
   let unaware: EventTarget | null = null
   /** When the person last pressed something here, or a chord. */
   let actedAt = -Infinity
-  /** Where the person was when a guest seemed to get the keyboard, although it was still here. */
-  let doubted: Element | null = null
+  /** The app is just giving a guest the keyboard. Otherwise, it would look as if its page had taken it. */
+  let isLeading = false
   /** The person is just leading the focus on by Tab. */
   let isTabbing = false
 
@@ -93,7 +93,6 @@ function createWindowKeys(): WindowKeys {
     if (!event.isTrusted || event.defaultPrevented) return
     // An agent's key is never meant for this page.
     const isSent = isSentByApp(event)
-    if (!isSent) endDoubt()
     // The browser sends keys here for a moment after a guest has got the focus.
     const guest = isSent ? undefined : guestIn(document.activeElement)
     const isMeant = isSent ? state === 'released' : guest === undefined && (!isHolding() || event.keyCode === 229)
@@ -122,7 +121,6 @@ function createWindowKeys(): WindowKeys {
   for (const type of ['compositionstart', 'compositionupdate', 'compositionend']) addEventListener(type, compose, true)
   const moveOn = (to: Element | null) => {
     theirs = to
-    doubted = null
     const left = unaware
     unaware = null
     left?.dispatchEvent(new FocusEvent('blur'))
@@ -146,7 +144,7 @@ function createWindowKeys(): WindowKeys {
   addEventListener('focusin', ({ target }) => {
     // The browser may send a click to the element instead of its page.
     if (target instanceof HTMLElement && target.dataset.guest !== undefined) lead(target)
-    else theirs = target as Element
+    else if (!isLeading) theirs = target as Element
   })
   // The keyboard may be on its way from one element to another.
   const leave = (event: Event) => {
@@ -160,34 +158,21 @@ function createWindowKeys(): WindowKeys {
   addEventListener('blur', () => {
     const { activeElement } = document
     const id = guestIn(activeElement)
-    if (isLent || id === undefined || activeElement === theirs) return
+    if (isLent || isLeading || id === undefined || activeElement === theirs) return
     if (agents.has(id) && !isTabbing) tell({ kind: 'keyboard', id, isTaken: true })
     else {
-      const before = theirs
       moveOn(activeElement)
       if (isTabbing) tell({ kind: 'keyboard', id, isTaken: false })
-      else if (document.hasFocus()) doubted = before
     }
   })
-  /**
-   * If the person clicks here just as a press reaches a guest, the browser may end up with the guest as the active element and the keyboard here.
-   * Their next key tells: had they clicked in the guest, it would have got it. The browser writes the letter where the focus is after this.
-   */
-  function endDoubt() {
-    const place = doubted
-    doubted = null
-    if (!(place instanceof HTMLElement) || guestIn(document.activeElement) === undefined) return
-    focusNothing()
-    place.focus({ preventScroll: true })
-  }
 
   function lead(guest: HTMLElement) {
     if (isLent) return focusGuest(guest)
     const before = theirs
     if (before === guest && document.activeElement === guest && !guest.matches(':focus-within')) return
-    // Otherwise, it would look as if the page had taken the keyboard.
-    theirs = guest
+    isLeading = true
     focusGuest(guest)
+    isLeading = false
     if (document.activeElement !== guest) return void (theirs = before)
     moveOn(guest)
     tell({ kind: 'keyboard', id: guest.dataset.guest ?? '', isTaken: false })
@@ -231,6 +216,8 @@ function createWindowKeys(): WindowKeys {
       if (act === 'press') return true
       isLent = true
       const guest = elementOf(id)
+      // The guest may only seem to have the keyboard.
+      if (document.activeElement === guest) focusNothing()
       if (guest) focusGuest(guest)
       return true
     },

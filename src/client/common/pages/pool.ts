@@ -404,7 +404,8 @@ export function isKeyboardInPage(targetId: BrowserTargetId): boolean {
   const pooled = pool.get(targetId)
   if (!pooled || !paintOwners.has(targetId)) return false
   return (
-    hasKeyboard(pooled) || (document.activeElement === document.body && (pooled.state?.hasFocus === true || windowKeys().isIn(targetId)))
+    hasKeyboard(pooled) ||
+    (document.activeElement === document.body && (pooled.state?.hasFocus === true || windowKeys().guest() === pooled.guest.element))
   )
 }
 

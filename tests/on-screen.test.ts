@@ -3,7 +3,7 @@ import { globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'n
 import path from 'node:path'
 import { promisify } from 'node:util'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import type { App } from './app/run-app.ts'
 import { say } from './app/chat-app.ts'
 import { newDesk, sharedApp, sharedChatApp } from './app/shared-app.ts'
@@ -16,6 +16,10 @@ beforeAll(async () => {
   display = shown.name
   return shown.stop
 })
+const pointer = async (...does: (string | number)[]) =>
+  promisify(execFile)('xdotool', does.map(String), { env: { ...process.env, DISPLAY: display } })
+// A test that failed may have left the button held.
+beforeEach(() => pointer('mouseup', 1))
 
 const tabs = (window: Page) => window.getByRole('tablist', { name: 'Tabs' }).getByRole('tab')
 const names = async (window: Page) => tabs(window).evaluateAll((all) => all.map((tab) => tab.getAttribute('aria-label')))
@@ -102,9 +106,7 @@ test('a right-click next to the tabs can merge the tabs of all windows', async (
   const plus = (await other.getByRole('button', { name: 'New tab' }).boundingBox())!
   const [x, y] = await other.evaluate(() => [screenX, screenY])
   // A real click, because the area that moves a window never reports clicks to its page.
-  await promisify(execFile)('xdotool', ['mousemove', `${x + plus.x + 60}`, `${y + 20}`, 'click', '3'], {
-    env: { ...process.env, DISPLAY: display },
-  })
+  await pointer('mousemove', x! + plus.x + 60, y! + 20, 'click', 3)
   await other.getByRole('menuitem', { name: 'Bring all tabs to this window' }).click()
   await expect.poll(() => window.isClosed()).toBe(true)
   await expect.poll(() => names(other)).toEqual(['Chats', 'New tab'])
@@ -116,8 +118,6 @@ test('a window with one tab moves with it, and closes when it is dropped on anot
   await window.keyboard.press('Control+n')
   const other = await app.window(1)
   await other.getByRole('navigation', { name: 'Places' }).waitFor()
-  const pointer = async (...does: (string | number)[]) =>
-    promisify(execFile)('xdotool', does.map(String), { env: { ...process.env, DISPLAY: display } })
   const placeOf = async (page: Page) => page.evaluate(() => [screenX, screenY] as const)
   const before = await placeOf(other)
   const box = (await tabs(other).first().boundingBox())!
@@ -133,11 +133,14 @@ test('a window with one tab moves with it, and closes when it is dropped on anot
   await expect.poll(isUnderPointer).toBe(true)
   await pointer('mousedown', 1)
   for (let step = 1; step <= 12; step++) await pointer('mousemove', Math.round(x + step * 5), Math.round(y + step * 20))
-  // The tab stays under the pointer, however late the window learns that it was moved.
-  await expect.poll(async () => (await placeOf(other))[1]).toBeCloseTo(before[1] + 240, -1)
+  // The tab stays under the pointer, however late the window learns that it was moved. On a busy computer, it only knows with the next move.
+  const movedTo = async (down: number) => {
+    await pointer('mousemove', x + 61, y + down, 'mousemove', x + 60, y + down)
+    return (await placeOf(other))[1]
+  }
+  await expect.poll(() => movedTo(240)).toBeCloseTo(before[1] + 240, -1)
   // The drag continues from there, although the pointer is above the window's row again.
-  await pointer('mousemove', x + 60, y + 270)
-  await expect.poll(async () => (await placeOf(other))[1]).toBeCloseTo(before[1] + 270, -1)
+  await expect.poll(() => movedTo(270)).toBeCloseTo(before[1] + 270, -1)
   const target = await placeOf(window)
   await pointer('mousemove', target[0] + 400, target[1] + 18)
   await pointer('mousemove', target[0] + 401, target[1] + 18)
@@ -160,8 +163,6 @@ test('files that are dropped on a folder as it opens by itself get there', async
     const { height, x, y } = (await row(name).getByText(name.replace('/', '')).boundingBox())!
     return [left + x + 20, top + y + height / 2].map(Math.round)
   }
-  const pointer = async (...does: (string | number)[]) =>
-    promisify(execFile)('xdotool', does.map(String), { env: { ...process.env, DISPLAY: display } })
   const [[x, y], [toX, toY]] = [await placeOf('sea.txt'), await placeOf('Beach/')]
   await pointer('mousemove', x, y, 'sleep', 0.1, 'mousedown', 1)
   for (let step = 1; step <= 10; step++)

@@ -53,6 +53,8 @@ function createWindowKeys(): WindowKeys {
   let state: 'free' | 'awaiting' | 'held' | 'released' = 'free'
   let since = 0
   let kept: HeldKey[] = []
+  /** The latest of the kept keys that has come back. */
+  let passedOn: Event | undefined
   let isComposing = false
   let composedAt = -Infinity
   /** Where the person is. */
@@ -96,6 +98,11 @@ function createWindowKeys(): WindowKeys {
     // The browser sends keys here for a moment after a guest has got the focus.
     const guest = isSent ? undefined : guestIn(document.activeElement)
     const isMeant = isSent ? state === 'released' : guest === undefined && (!isHolding() || event.keyCode === 229)
+    if (isMeant && isSent) {
+      passedOn = event
+      // The page compares it with other times. Without a time, the key would seem to come before all that is on screen.
+      Object.defineProperty(event, 'timeStamp', { value: performance.now() })
+    }
     if (isMeant) return
     event.preventDefault()
     event.stopImmediatePropagation()
@@ -195,9 +202,11 @@ function createWindowKeys(): WindowKeys {
       enter('awaiting')
     },
     isHolding,
-    // Kept letters that were handed over may still be on their way back.
-    waits: (event) =>
-      isHolding() && !isSentByApp(event) && (state === 'released' || kept.some(({ isDown, key }) => isDown && !isModifier(key))),
+    waits(event) {
+      if (!isHolding() || isSentByApp(event) || event === passedOn) return false
+      // Kept letters that were handed over may still be on their way back.
+      return state === 'released' || kept.some(({ isDown, key }) => isDown && !isModifier(key))
+    },
     isIn: (id) => guestIn(theirs) === id,
     guest: () => (theirs instanceof HTMLElement && theirs.dataset.guest !== undefined ? theirs : undefined),
     lead,

@@ -67,6 +67,8 @@ export function watchKeys(
   let selected: Range | undefined
   /** An agent acts in the page, and the person hasn't since. */
   let isLent = false
+  /** The person has pressed something in a frame. */
+  let isEntering = false
   let returnedAt = -Infinity
   const fence = Object.assign(document.createElement('span'), { ariaHidden: 'true', style: 'position: fixed' })
 
@@ -120,9 +122,10 @@ export function watchKeys(
       else if (window !== top) caretIn.focus({ preventScroll: true })
     },
     enterFrame() {
-      isLent = false
-      // If the focus is still on its way there, this window loses it then.
-      caretIn = document.activeElement instanceof HTMLIFrameElement ? document.activeElement : undefined
+      const { activeElement } = document
+      // Otherwise, the focus is still on its way there.
+      if (activeElement instanceof HTMLIFrameElement) caretIn = activeElement
+      else isEntering = true
     },
     lendCaret() {
       lend()
@@ -235,7 +238,7 @@ export function watchKeys(
     'pointerdown',
     (event) => {
       if (!event.isTrusted || keys.isAgents(event)) return
-      isLent = false
+      isLent = isEntering = false
       caretIn = undefined
     },
     true,
@@ -259,7 +262,8 @@ export function watchKeys(
     // The person didn't leave the field, but the whole frame, perhaps only for a moment. Their caret stays.
     clearTimeout(left)
     const { activeElement, body } = document
-    if (isLent || activeElement === body) return
+    if ((isLent && !isEntering) || activeElement === body) return
+    isEntering = false
     if (activeElement instanceof HTMLIFrameElement) caretIn = activeElement
     // No event says that the person pressed into the field that had the focus already.
     else caretIn ??= keys.focused() as HTMLElement

@@ -29,6 +29,25 @@ const agentsWork = (address: string) => {
   return { tool: 'bash', input: { activity: 'Pressing keys', explanation: 'Pressing keys', command } }
 }
 
+// Comes first: while a site’s question is open, as in the next test, the browser lets no page fill the screen.
+test('a page that fills the screen is named, and Escape leads out of it', async () => {
+  const site = await serveSite((_, response) => {
+    response.end(`<title>Film</title><body onclick="document.body.requestFullscreen()" onkeydown="event.preventDefault()">Play`)
+  })
+  onTestFinished(() => void site.stop())
+  const { provider, window } = await sharedChatApp({ title: 'Films' })
+  provider.answer(`Watch [this](${site.address}/film).`)
+  await say(window, 'Which film?')
+  await window.getByRole('link', { name: 'this' }).click()
+  await window.getByRole('tab', { name: 'Film', exact: true }).waitFor()
+  await clickInPage(window)
+  const note = window.getByText('fills the screen. Press Esc to leave.')
+  await note.waitFor()
+  await window.keyboard.press('Escape')
+  await note.waitFor({ state: 'detached' })
+  expect(await window.evaluate(() => document.fullscreenElement)).toBeNull()
+})
+
 test('whoever writes a sentence keeps every letter, whatever pages, agents and programs do meanwhile', async () => {
   const site = await serveSite(({ url }, response) => {
     if (url === '/greedy') response.end(GREEDY)
@@ -61,24 +80,6 @@ test('whoever writes a sentence keeps every letter, whatever pages, agents and p
   await window.getByRole('combobox', { name: 'Search settings' }).waitFor()
   await window.keyboard.press('Escape')
   await window.getByRole('tablist', { name: 'Tabs', exact: true }).getByRole('tab').nth(2).waitFor()
-})
-
-test('a page that fills the screen is named, and Escape leads out of it', async () => {
-  const site = await serveSite((_, response) => {
-    response.end(`<title>Film</title><body onclick="document.body.requestFullscreen()" onkeydown="event.preventDefault()">Play`)
-  })
-  onTestFinished(() => void site.stop())
-  const { provider, window } = await sharedChatApp({ title: 'Films' })
-  provider.answer(`Watch [this](${site.address}/film).`)
-  await say(window, 'Which film?')
-  await window.getByRole('link', { name: 'this' }).click()
-  await window.getByRole('tab', { name: 'Film', exact: true }).waitFor()
-  await clickInPage(window)
-  const note = window.getByText('fills the screen. Press Esc to leave.')
-  await note.waitFor()
-  await window.keyboard.press('Escape')
-  await note.waitFor({ state: 'detached' })
-  expect(await window.evaluate(() => document.fullscreenElement)).toBeNull()
 })
 
 /** Types without a pause until the work is done. Returns what was typed. */

@@ -178,6 +178,16 @@ test('a hidden page sleeps unless something is running in it, and one wake-up se
   expect([sent.indexOf('Runtime.evaluate'), sent.filter((method) => method === 'Runtime.evaluate').length]).toEqual([0, 1])
 })
 
+test('a question that nobody has answered in a hidden page is refused there, also while the page sleeps', async () => {
+  const { browser, guestOf } = await start()
+  await browser.createTarget('a')
+  for (const message of ['Go on?', 'Still there?']) {
+    const asked = guestOf('a')!.ask({ kind: 'confirm', message, text: '' })
+    browser.sleepGuest('a')
+    expect(await asked).toMatchObject({ isAccepted: false })
+  }
+})
+
 test('an agent’s viewport can be as large as its window can draw', async () => {
   const { browser, window } = await start()
   await browser.createTarget('a')

@@ -10,6 +10,7 @@ import type { BrowserViewManager, TargetHost } from '../base/browser-view-manage
 import { publisher } from '../base/publisher.ts'
 import { bindGuest, hostForLog } from './bind-guest.ts'
 import { stopScreencast } from './captures/screencast.ts'
+import { isBlocking } from './commands/page-asks.ts'
 import { createCommandRoads } from './commands/send-to-guest.ts'
 import { advanceEntry, nextEntryPhase } from './entry-phase.ts'
 import { createEntryTable, notifyEntriesChanged } from './entry-table.ts'
@@ -284,7 +285,11 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     },
     sleepGuest(targetId) {
       const entry = entries.get(targetId)
-      if (!entry?.guestContents || entry.asleep || !mayGuestSleep(entry)) return
+      if (!entry?.guestContents || !mayGuestSleep(entry)) return
+      const { dialog } = entry.guestContents.state()
+      // As long as a site's question is open, the browser lets no page of the window fill the screen.
+      if (dialog && isBlocking(dialog)) void entry.guestContents.answerDialog(false).catch(() => {}) // The page has closed.
+      if (entry.asleep) return
       entry.asleep = true
       notifyEntriesChanged()
     },

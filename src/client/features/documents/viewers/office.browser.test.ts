@@ -423,8 +423,9 @@ test('a missing font for texts isn’t replaced by one of typewriters, and one f
       .getByText(words)
       .last()
       .evaluate((text) => getComputedStyle(text).fontFamily)
-  expect(await fontOf('In Lucida')).not.toMatch(/courier|mono/i)
-  expect(await fontOf('In Some')).toMatch(/courier/i)
+  // The viewer may just be drawing the page anew.
+  await expect.poll(() => fontOf('In Some')).toMatch(/courier/i)
+  await expect.poll(() => fontOf('In Lucida')).toMatch(/^(?!.*(?:courier|mono)).+/i)
 })
 
 test('a Word file requests nothing from outside', async () => {

@@ -78,6 +78,15 @@ test('a program that an agent has left running reaches the browser in later turn
   )()
 })
 
+test('an agent that stays with several programs at once takes all of them back, not one after the other', async () => {
+  const { now, turn } = await openChat()
+  const first = await turn('sleep 99 &', asking('watch'))
+  await first()
+  const second = await turn('fg bg_1 bg_2 &')
+  expect(await now('watch')).toBe('watch reads')
+  await second()
+})
+
 /** Only a task's requests contain this text, not those of its chat. */
 const isOfTask = ({ text }: { text: string }) => text.includes('carrying on in the background while the conversation goes on without you')
 

@@ -45,11 +45,14 @@ export function createFgCommand(options: {
     let exitCode = 0
     let hasFailed = false
     let isTooEarly = false
+    const jobs = wanted.map((argument) => {
+      const isPid = /^\d+$/.test(argument)
+      return { argument, id: isPid ? jobStarting(Number(argument), sessionId) : normalizeId(argument), isPid }
+    })
+    // Before it waits for the first, since the others work on meanwhile.
+    for (const { id } of jobs) if (id) takeBack(sessionId, id)
     try {
-      for (const argument of wanted) {
-        const isPid = /^\d+$/.test(argument)
-        const id = isPid ? jobStarting(Number(argument), sessionId) : normalizeId(argument)
-        if (id) takeBack(sessionId, id)
+      for (const { argument, id, isPid } of jobs) {
         const read = id && (await readBackgroundProcess({ id, sessionId, signal: waitSignal, waitMs: waitMs() }))
         if (read) {
           sections.push(formatRead(read))

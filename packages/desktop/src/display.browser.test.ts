@@ -209,6 +209,20 @@ test('whoever leaves a page just as an agent clicks there writes where they clic
   site.stop()
 })
 
+test('a field hears that the person has gone to another window, also after a page has closed under an agent’s click', async () => {
+  const slow = '<script>onmousedown = () => { for (const end = Date.now() + 400; Date.now() < end;); }</script>'
+  const site = await serveSite((_request, response) => response.end(FIELD + slow))
+  const window = await openWindow(desktop, { bounds })
+  const guest = await openGuest(window, site.address)
+  const clicked = guest.click({ x: 300, y: 100 })
+  await Promise.all([expect(clicked).rejects.toThrow('gone'), wait(200).then(() => window.run('slot.replaceChildren()'))])
+  await clickPage(window, 60, 10)
+  await window.run(`void own.addEventListener('blur', () => (own.value = 'left'))`)
+  await (await openWindow(desktop, { bounds })).focus()
+  await vi.waitFor(async () => expect(await window.run('own.value')).toBe('left'))
+  site.stop()
+})
+
 test('the browser’s keys belong to the page in a guest, then to the app', async () => {
   // The page uses one of them, and lets the window hear of none.
   const script = `onkeydown = (event) => { event.stopPropagation(); if (event.key === 'F3') event.preventDefault(); keys += event.key }`

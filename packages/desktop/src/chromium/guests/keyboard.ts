@@ -387,14 +387,16 @@ function agentLeaves(one: HeldGuest, window: OwnWindow) {
   const keyboard = keyboardOf(window)
   const { agents } = keyboard
   const acting = agents.get(one)
-  if (!acting) return
+  const tellWindow = () => one.id !== undefined && void inWindow(window, 'leave', one.id)
+  // The page has closed.
+  if (!acting) return void tellWindow()
   const leave = () => {
     if (keyboard.turns) return agentLeaves(one, window)
     agents.get(one)?.stop()
     agents.delete(one)
     void inFrames(one, `give('person')`)
     if (!agents.size) void keepUnaware(keyboard, undefined)
-    if (one.id !== undefined) void inWindow(window, 'leave', one.id)
+    tellWindow()
   }
   clearTimeout(acting.leaving)
   acting.leaving = setTimeout(leave, AGENT_LEAVES_MS).unref()

@@ -22,6 +22,7 @@ const merge = (base: string, edits: readonly TableEdit[], theirs: string, delimi
 
 const base = 'id,name\n1,a\n2,b\n3,c\n'
 const towns = 'name,town,paid\na,x,\nb,y,\nc,y,no\nd,z,\n'
+const mails = 'name,mail,paid\na,a@x,yes\nb,b@x,yes\nc,c@x,yes\n'
 const alike = 'name,age\n,\n,\n,\n,\nlast,1\n'
 test.each<[string, string, TableEdit[], string, string | undefined, object]>([
   ['follows a row that moved', base, [set(base, 3, 1, 'x')], 'id,name\n3,c\n9,z\n1,a\n2,b\n', 'id,name\n3,x\n9,z\n1,a\n2,b\n', {}],
@@ -120,6 +121,14 @@ test.each<[string, string, TableEdit[], string, string | undefined, object]>([
     ],
     'name,town,paid,mail\na,x,,1\nb,y,,2\nc,y,no,3\nd,z,,4\n',
     'name,town,paid,mail\na,x,,1\nc,y,mine,3\nd,z,,4\ne,,,\n',
+    {},
+  ],
+  [
+    'stays in its row if the one above, which had less in common with it, is deleted',
+    mails,
+    [{ kind: 'deleteRows', refs: [ref(mails, 2)] }, set('name,mail,paid\na,a@x,yes\nc,c@x,yes\n', 2, 1, 'c@y')],
+    'name,mail,paid,fee\na,a@x,yes,1\nb,b@x,yes,2\nc,c@x,yes,3\n',
+    'name,mail,paid,fee\na,a@x,yes,1\nc,c@y,yes,3\n',
     {},
   ],
   [

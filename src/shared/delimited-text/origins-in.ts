@@ -39,13 +39,16 @@ export function originsIn(base: ParsedCsv, ours: ParsedCsv): number[] {
   function pairInOrder(left: readonly number[], others: readonly number[]) {
     let next = 0
     for (const [at, record] of others.entries()) {
-      const isLike = (was: number) => base.values[was].some((value, column) => value && value === ours.values[record][column])
+      const likeness = (index: number) =>
+        base.values[left[index]].filter((value, column) => value && value === ours.values[record][column]).length
       const inPlace = left.length === others.length && at >= next ? at : NONE
-      const near = inPlace !== NONE && isLike(left[inPlace]) ? inPlace - next : left.slice(next, next + NEAR).findIndex(isLike)
+      let [same, most] = [inPlace, inPlace === NONE ? 0 : likeness(inPlace)]
+      for (let index = next; index < Math.min(next + NEAR, left.length); index++) {
+        const count = likeness(index)
+        if (count > most) [same, most] = [index, count]
+      }
       // A row that had more than one word, and has none of them now, was deleted.
-      const isWord = near === NONE && inPlace !== NONE && filledCells(base.values[left[inPlace]]).length < 2
-      if (near === NONE && !isWord) continue
-      const same = isWord ? inPlace : next + near
+      if (!most && (inPlace === NONE || filledCells(base.values[left[inPlace]]).length > 1)) continue
       origins[record] = left[same]
       next = same + 1
     }

@@ -247,8 +247,10 @@ test('an agent fills in a booking with scripts, on a site with a service worker,
       return response.end(`<title>Trip</title>${register}<form method="post" action="/trip"><input name="to"><button>Next</button>`)
     // Like many sites, it keeps what it is told of, and shows that, once all of its scripts have loaded.
     return response.end(`<title>Payment</title>${register}<form action="/paid"><input name="wish" ${at(20)}><input type="checkbox" name="bike">
-      <select name="seat"><option>aisle<option>window</select><input name="card" ${at(80)}><button>Pay</button></form>
+      <select name="seat"><option>aisle<option>window</select><input name="card" ${at(80)}>
+      <select name="from"><option>Bergen<option>Oslo</select><button>Pay</button></form>
       <script>const told = {}
+      document.querySelector('[name=from]').value = 'Oslo'
       setTimeout(() => { oninput = ({ target }) => {
         told[target.name] = target.value
         document.querySelector('[name=wish]').value = told.wish ?? ''
@@ -269,5 +271,5 @@ test('an agent fills in a booking with scripts, on a site with a service worker,
   await clickInPage(window, { x: 100, y: 95 })
   await window.keyboard.type('4242')
   await window.keyboard.press('Enter')
-  await expect.poll(() => paid).toBe('/paid?wish=quiet&bike=on&seat=window&card=4242')
+  await expect.poll(() => paid).toBe('/paid?wish=quiet&bike=on&seat=window&card=4242&from=Oslo')
 })

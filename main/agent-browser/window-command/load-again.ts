@@ -11,14 +11,12 @@ const SETTLES_WITHIN_MS = 2000
 const LOOK_AGAIN_MS = 100
 
 /**
- * The browser fills a page in again, but many sites don't learn of that, and would send their form without it. Tells whether the page has loaded,
- * since only then that is over.
+ * Makes the browser forget what is filled in. It would fill the page in again, but many sites don't learn of that, and would send their form without
+ * it. It looks at the page once more only after a field has changed, so one is added for that.
  */
-const EMPTY_FIELDS = `for (const field of document.querySelectorAll('input, textarea, option'))
-  if (field.localName === 'option') field.selected = field.defaultSelected
-  else if (/^(?:checkbox|radio)$/.test(field.type)) field.checked = field.defaultChecked
-  else if (field.value !== field.defaultValue) field.value = field.defaultValue
-document.readyState === 'complete' && location.href !== '${BLANK}'`
+const FORGET_ENTRIES = `document.documentElement.append(document.createElement('input'))
+for (const field of document.querySelectorAll('form, input, select, textarea')) field.autocomplete = 'off'
+document.documentElement.lastChild.value = 'changed'`
 
 /**
  * Loads the tab's page again, which ends all scripts in it. Leaves it and goes back, since the browser then sends no form again. What was filled in
@@ -34,6 +32,7 @@ export async function loadAgain(tab: BrowserTargetId): Promise<boolean | undefin
       currentIndex: number
       entries: { id: number }[]
     }
+    await session.send('Runtime.evaluate', { expression: FORGET_ENTRIES })
     await session.send('Page.navigate', { url: BLANK })
     let isOnItsWay = false
     let loadedAt = Date.now()
@@ -41,8 +40,7 @@ export async function loadAgain(tab: BrowserTargetId): Promise<boolean | undefin
       try {
         if (!isOnItsWay) await session.send('Page.navigateToHistoryEntry', { entryId: entries[currentIndex].id })
         isOnItsWay = true
-        const { result } = (await session.send('Runtime.evaluate', { expression: EMPTY_FIELDS })) as { result: Value }
-        if (result.value === true && (await contentIn(session)) === before) return true
+        if ((await contentIn(session)) === before) return true
         if (guest.state().isLoading) loadedAt = Date.now()
         else if (Date.now() - loadedAt > SETTLES_WITHIN_MS) return false
       } catch {

@@ -132,6 +132,22 @@ test.each<[string, string, TableEdit[], string, string | undefined, object]>([
     {},
   ],
   [
+    'stays in its row if a new one above has something in common with it, too',
+    mails,
+    [set(mails, 3, 0, 'd'), { kind: 'restoreRows', runs: [{ above: ref(mails, 2), rows: ['new,,yes'] }] }],
+    'name,mail,paid,fee\na,a@x,yes,1\nb,b@x,yes,2\nc,c@x,yes,3\n',
+    'name,mail,paid,fee\na,a@x,yes,1\nb,b@x,yes,2\nnew,,yes,\nd,c@x,yes,3\n',
+    {},
+  ],
+  [
+    'finds a row by its name if all else that only it had is corrected',
+    mails,
+    [set(mails, 2, 2, 'no')],
+    'name,mail,paid\nc,c@x,yes\na,a@x,yes\nb,b@y,yes\n',
+    'name,mail,paid\nc,c@x,yes\na,a@x,yes\nb,b@y,no\n',
+    {},
+  ],
+  [
     'goes into a new row, and not into a deleted one above it',
     base,
     [

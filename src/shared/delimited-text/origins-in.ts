@@ -39,8 +39,8 @@ export function originsIn(base: ParsedCsv, ours: ParsedCsv): number[] {
   function pairInOrder(left: readonly number[], others: readonly number[]) {
     let next = 0
     for (const [at, record] of others.entries()) {
-      const likeness = (index: number) =>
-        base.values[left[index]].filter((value, column) => value && value === ours.values[record][column]).length
+      const likeness = (index: number, other = record) =>
+        base.values[left[index]].filter((value, column) => value && value === ours.values[other][column]).length
       const inPlace = left.length === others.length && at >= next ? at : NONE
       let [same, most] = [inPlace, inPlace === NONE ? 0 : likeness(inPlace)]
       for (let index = next; index < Math.min(next + NEAR, left.length); index++) {
@@ -49,6 +49,8 @@ export function originsIn(base: ParsedCsv, ours: ParsedCsv): number[] {
       }
       // A row that had more than one word, and has none of them now, was deleted.
       if (!most && (inPlace === NONE || filledCells(base.values[left[inPlace]]).length > 1)) continue
+      // A new row above a changed one may have something in common with it, too.
+      if (inPlace === NONE && others.slice(at + 1, at + NEAR).some((other) => likeness(same, other) > most)) continue
       origins[record] = left[same]
       next = same + 1
     }

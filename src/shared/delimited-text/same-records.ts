@@ -95,7 +95,8 @@ function hasMostOf(before: ReadonlyMap<string, number>, after: ReadonlyMap<strin
 
 /**
  * Finds changed rows by the columns in which most rows have a value of their own, such as names. Numbers may be counted anew, or be another row's next
- * time, so they are only asked if there are no words. A row in which most of these have changed, too, may be another one.
+ * time, so they are only asked if there are no words. A row in which most of these have changed, too, may be another one. If half of them have, the
+ * first column tells, where names stand.
  */
 function findByName({
   changed,
@@ -128,7 +129,7 @@ function findByName({
       return from.get(value) === record ? (to.get(value) ?? NONE) : []
     })
     const [place = NONE, ...others] = told.filter((now) => now !== NONE)
-    const isSure = (others.length + 1) * 2 > told.length && others.every((other) => other === place)
+    const isSure = (others.length + 1) * 2 >= told.length + Number(told[0] !== place) && others.every((other) => other === place)
     return place !== NONE && isSure ? place : undefined
   }
 }

@@ -54,5 +54,5 @@ export function hasRead({ had, has, ...tables }: Omit<Tables, 'ours'> & Record<'
   const after = ourChanges({ ...tables, ours: has })
   if (!after?.made.size || after.open.size) return false
   const before = ourChanges({ ...tables, ours: had })
-  return !before || before.open.size > 0 || !after.made.isSubsetOf(before.made)
+  return !before || !after.made.isSubsetOf(before.made)
 }

@@ -247,6 +247,25 @@ test('a program that finds nothing to change and writes back what it read takes 
   expect(onDisk()).toBe('name,town\nAnn,Ede\nBo,\nCy,\n')
 })
 
+test('a cell that was corrected again keeps its last words if a program had only read the first ones, also if a new row was taken back since', async () => {
+  const { hostPath, onDisk, screen, session, set } = await open('name,town\nAnn,Ede\n')
+  const add = (name: string) => session.edit(rowsAtEnd(screen.doc, [[name, '']]))
+  add('Bo')
+  set(1, 1, 'Urk')
+  await session.flush()
+  const read = onDisk()
+  set(1, 1, 'Oss')
+  await session.flush()
+  add('Cy')
+  await session.flush()
+  session.undo()
+  await session.flush()
+  writeFileSync(hostPath, read.replaceAll('\n', '\r\n'))
+  await session.pull()
+  await session.flush()
+  expect(onDisk()).toBe('name,town\r\nAnn,Oss\r\nBo,\r\n')
+})
+
 test('an undo finds its cells and rows after a program has put a column in front', async () => {
   const { hostPath, onDisk, screen, session, set } = await open('name,town\nAnn,Ede\nBo,Ede\nCy,Urk\n')
   session.edit({ kind: 'deleteRows', refs: [refOf(screen.doc, 2)] })

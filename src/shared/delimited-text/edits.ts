@@ -66,8 +66,9 @@ export function locate(doc: ParsedCsv, { key, record }: RecordRef): Found | unde
   if (record < doc.values.length && hasKey(doc, record, key)) return { record, exact: true }
   const only = onlyRecord(doc, key)
   if (only !== undefined) return { record: only, exact: true }
-  const filled = onlyRecordWith(doc, filledCells(parseCsv(key, doc.delimiter).values[0]))
-  return filled === undefined ? undefined : { record: filled, exact: false }
+  const cells = filledCells(parseCsv(key, doc.delimiter).values[0])
+  const filled = onlyRecordWith(doc, cells)
+  return filled === undefined ? undefined : { record: filled, exact: filledCells(doc.values[filled]).length === cells.length }
 }
 
 /** Returns the record with this text, unless there are several. */

@@ -324,11 +324,10 @@ until agent-browser get title | tee seen | grep '^5'; do sleep 1; agent-browser 
 })
 
 test('an agent that has read a shop with a script lets the person sign in there, and reads on', async () => {
-  const field = '<input type="password" name="word" style="position:absolute;left:20px;top:40px;width:200px;height:40px">'
+  const at = (top: number) => `style="position:absolute;left:20px;top:${top}px;width:200px;height:40px"`
+  const form = `<form action="/orders"><input type="password" name="word" ${at(40)}><button ${at(100)}>Sign in</button></form>`
   const site = await serveSite(({ url }, response) =>
-    response.end(
-      url?.startsWith('/orders?word=secret') ? '<title>3 orders</title>' : `<title>Shop</title><form action="/orders">${field}</form>`,
-    ),
+    response.end(url?.startsWith('/orders?word=secret') ? '<title>3 orders</title>' : `<title>Shop</title>${form}`),
   )
   onTestFinished(() => void site.stop())
   const { provider, window } = await sharedChatApp()
@@ -342,8 +341,10 @@ test('an agent that has read a shop with a script lets the person sign in there,
   await say(window, 'What did I order?')
   await window.getByText('Sign in to the shop').first().waitFor()
   await clickInPage(window, { x: 100, y: 60 })
-  await window.keyboard.type('secret\n', { delay: 50 })
-  await expect.poll(() => site.asked).toContain('/orders?word=secret')
+  await window.keyboard.type('secret', { delay: 50 })
+  // Not by Enter: if its key is released just as the next page comes, the browser never says that it was.
+  await clickInPage(window, { x: 100, y: 120 })
+  await window.getByRole('tab', { name: '3 orders' }).waitFor()
   // What the script prints, not the tab's title.
   const isRead = ({ text }: { text: string }) => text.includes('"content":"\\"3 orders')
   provider.answer({ parts: [shell('Reading', reads)] }, (request) => (isRead(request) ? 'You have three.' : 'I can’t see them.'))

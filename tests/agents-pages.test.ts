@@ -209,7 +209,7 @@ test('after an agent has read a shop with scripts, the person signs in there, in
     response.end(
       method === 'POST'
         ? '<script>opener.postMessage("Ana", "*"); close()</script>'
-        : `<form method="post"><input type="password" ${at(20)}>`,
+        : `<form method="post"><input type="password" ${at(20)}><button ${at(60)}>Sign in</button>`,
     ),
   )
   const shop = await serveSite((_request, response) =>
@@ -227,7 +227,7 @@ test('after an agent has read a shop with scripts, the person signs in there, in
   await window.getByRole('tab', { name: new URL(accounts.address).host }).waitFor()
   await clickInPage(window, { x: 100, y: 35 })
   await window.keyboard.type('secret')
-  await window.keyboard.press('Enter')
+  await clickInPage(window, { x: 100, y: 75 })
   await window.getByRole('tab', { name: 'Shop', selected: true }).waitFor()
   await window.getByRole('button', { name: 'Done', exact: true }).click()
   await expect.poll(() => told.at(-1)).toMatch(/Hello Ana\\n/)
@@ -248,7 +248,7 @@ test('an agent fills in a booking with scripts, on a site with a service worker,
     // Like many sites, it keeps what it is told of, and shows that, once all of its scripts have loaded.
     return response.end(`<title>Payment</title>${register}<form action="/paid"><input name="wish" ${at(20)}><input type="checkbox" name="bike">
       <select name="seat"><option>aisle<option>window</select><input name="card" ${at(80)}>
-      <select name="from"><option>Bergen<option>Oslo</select><button>Pay</button></form>
+      <select name="from"><option>Bergen<option>Oslo</select><button ${at(140)}>Pay</button></form>
       <script>const told = {}
       document.querySelector('[name=from]').value = 'Oslo'
       setTimeout(() => { oninput = ({ target }) => {
@@ -270,6 +270,6 @@ test('an agent fills in a booking with scripts, on a site with a service worker,
   expect(told[4]).toContain('wish: .')
   await clickInPage(window, { x: 100, y: 95 })
   await window.keyboard.type('4242')
-  await window.keyboard.press('Enter')
+  await clickInPage(window, { x: 100, y: 155 })
   await expect.poll(() => paid).toBe('/paid?wish=quiet&bike=on&seat=window&card=4242&from=Oslo')
 })

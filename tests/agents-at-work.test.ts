@@ -344,7 +344,7 @@ test('an agent that has read a shop with a script lets the person sign in there,
   await window.keyboard.type('secret', { delay: 50 })
   // Not by Enter: if its key is released just as the next page comes, the browser never says that it was.
   await clickInPage(window, { x: 100, y: 120 })
-  await window.getByRole('tab', { name: '3 orders' }).waitFor()
+  await expect.poll(() => window.getByRole('tab', { name: '3 orders' }).count()).toBe(1)
   // What the script prints, not the tab's title.
   const isRead = ({ text }: { text: string }) => text.includes('"content":"\\"3 orders')
   provider.answer({ parts: [shell('Reading', reads)] }, (request) => (isRead(request) ? 'You have three.' : 'I can’t see them.'))

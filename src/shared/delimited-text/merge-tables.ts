@@ -48,11 +48,11 @@ export function mergeTables(tables: Tables): { doc: ParsedCsv; edits: TableEdit[
 
 /**
  * Whether another writer had read all changes from `base` to `has` before writing, as far as their table tells, and more than those to `had`. Both may have
- * made the same change, so they had not if anything is still as it was in `base`.
+ * made the same change, so they had not if anything is still as it was in `base`, or as it was in `had`.
  */
 export function hasRead({ had, has, ...tables }: Omit<Tables, 'ours'> & Record<'had' | 'has', ParsedCsv>): boolean {
   const after = ourChanges({ ...tables, ours: has })
   if (!after?.made.size || after.open.size) return false
   const before = ourChanges({ ...tables, ours: had })
-  return !before || !after.made.isSubsetOf(before.made)
+  return !before || (before.made.isSubsetOf(after.made) && before.made.size < after.made.size)
 }

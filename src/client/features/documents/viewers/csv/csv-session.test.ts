@@ -247,23 +247,29 @@ test('a program that finds nothing to change and writes back what it read takes 
   expect(onDisk()).toBe('name,town\nAnn,Ede\nBo,\nCy,\n')
 })
 
-test('a cell that was corrected again keeps its last words if a program had only read the first ones, also if a new row was taken back since', async () => {
-  const { hostPath, onDisk, screen, session, set } = await open('name,town\nAnn,Ede\n')
-  const add = (name: string) => session.edit(rowsAtEnd(screen.doc, [[name, '']]))
-  add('Bo')
+test.each([
+  ['a new row was taken back since', false],
+  ['both have deleted the same row', true],
+])('a cell that was corrected again keeps its last words if a program had only read the first ones, also if %s', async (_, isDeleted) => {
+  const { hostPath, onDisk, screen, session, set } = await open('name,town\nAnn,Ede\nBo,Ede\n')
+  if (!isDeleted) session.edit(rowsAtEnd(screen.doc, [['Cy', '']]))
   set(1, 1, 'Urk')
   await session.flush()
   const read = onDisk()
   set(1, 1, 'Oss')
+  if (isDeleted) session.edit({ kind: 'deleteRows', refs: [refOf(screen.doc, 2)] })
+  else {
+    await session.flush()
+    session.edit(rowsAtEnd(screen.doc, [['Di', '']]))
+    await session.flush()
+    session.undo()
+  }
   await session.flush()
-  add('Cy')
-  await session.flush()
-  session.undo()
-  await session.flush()
-  writeFileSync(hostPath, read.replaceAll('\n', '\r\n'))
+  const left = onDisk()
+  writeFileSync(hostPath, (isDeleted ? read.replace('Bo,Ede\n', '') : read).replaceAll('\n', '\r\n'))
   await session.pull()
   await session.flush()
-  expect(onDisk()).toBe('name,town\r\nAnn,Oss\r\nBo,\r\n')
+  expect(onDisk()).toBe(left.replaceAll('\n', '\r\n'))
 })
 
 test('an undo finds its cells and rows after a program has put a column in front', async () => {

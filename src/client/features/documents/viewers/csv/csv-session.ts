@@ -142,7 +142,7 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
     const find = seen === doc ? undefined : findIn(seen, doc)
     const missing = find && given.kind === 'cells' ? given.cells.flatMap(({ ref }) => (find(doc, ref) ? [] : ref)) : []
     const merged = missing.length ? editsSince(seen, given, missing) : undefined
-    const made = merged ? merged.flatMap((one) => make(one) ?? []) : [make(given, missing.length ? undefined : find) ?? []].flat()
+    const made = (merged ?? [given]).flatMap((one) => make(one, missing.length ? undefined : find) ?? [])
     if (!made.length) return undefined
     addStep(made.map(({ undo }) => undo).toReversed())
     const [{ edit: first }] = made

@@ -62,5 +62,7 @@ export function requireTurn(subject: Subject): void {
   const turn = getTurnContext()
   const journal = turn && journalOf(turn.sessionId)
   if (turn && ((journal !== undefined && hasTold(subject, journal)) || turnOfCall(turn)?.sessionId !== turn.sessionId))
-    throw new Error('this works only during a turn, whose reply shows the user what changed. Stay with the command: `fg`.')
+    throw new Error(
+      'this works only during a turn, whose reply shows the user what changed. Stay with the command (`fg`), or do this in a call of its own.',
+    )
 }

@@ -191,8 +191,8 @@ async function touchedIn({ chatId, messages, sessionId }: EndedTurn): Promise<st
 }
 
 /**
- * Returns the change to the instructions for all chats that a program of the turn's made, where it could. If no step is known to have written or named the file, returns nothing,
- * because another chat may have changed it. Later chats still treat the text as an agent's.
+ * Returns what programs of the turn's have changed in the instructions for all chats, unless these were closed to them. If no step is known to
+ * have written or named the file, returns nothing, because another chat may have changed it. Later chats still treat the text as an agent's.
  */
 async function instructionsChangedIn(turn: EndedTurn, { instructions }: Setup): Promise<AgentsInstructions | undefined> {
   const after = standingInstructions()

@@ -172,7 +172,7 @@ function placeGuest(targetId: BrowserTargetId): void {
   if (pooled.told.isShown !== Boolean(winner)) services?.reportShown(targetId, (pooled.told.isShown = Boolean(winner)))
   if (!winner) {
     paintOwners.delete(targetId)
-    if (hasKeyboard(pooled)) {
+    if (hasKeyboard(pooled) || isLeftByPress(pooled)) {
       takeKeyboardFrom(pooled)
       // The place may only be rendering again, or showing something else for a moment. The page then gets the focus back.
       inheritKeyboardOnArrival(targetId)
@@ -403,13 +403,12 @@ function enterPage(pooled: PooledGuest) {
 export function isKeyboardInPage(targetId: BrowserTargetId): boolean {
   const pooled = pool.get(targetId)
   if (!pooled || !paintOwners.has(targetId)) return false
-  return (
-    hasKeyboard(pooled) ||
-    (document.activeElement === document.body && (pooled.state?.hasFocus === true || windowKeys().guest() === pooled.guest.element))
-  )
+  return hasKeyboard(pooled) || isLeftByPress(pooled) || (document.activeElement === document.body && pooled.state?.hasFocus === true)
 }
 
 const hasKeyboard = ({ container }: PooledGuest) => container.contains(document.activeElement)
+/** Whether the person is in the page, although the browser has taken the keyboard from it for their press on a button of the window. */
+const isLeftByPress = ({ guest }: PooledGuest) => document.activeElement === document.body && windowKeys().guest() === guest.element
 
 /** Whether the focus is on nothing that the person can see. */
 function isKeyboardOffScreen() {

@@ -175,12 +175,12 @@ function createWindowKeys(): WindowKeys {
 
   function lead(guest: HTMLElement) {
     if (isLent) return focusGuest(guest)
-    const before = theirs
-    if (before === guest && document.activeElement === guest && !guest.matches(':focus-within')) return
+    const left = theirs
+    if (left === guest && document.activeElement === guest && !guest.matches(':focus-within')) return
     isLeading = true
     focusGuest(guest)
     isLeading = false
-    if (document.activeElement !== guest) return void (theirs = before)
+    if (document.activeElement !== guest) return void (theirs = left)
     moveOn(guest)
     tell({ kind: 'keyboard', id: guest.dataset.guest ?? '', isTaken: false })
   }

@@ -180,23 +180,24 @@ export const takeBack = (one: HeldGuest, window: OwnWindow): Promise<void> =>
     await settle(one)
   })
 
-/** The person has led the keyboard into a guest. From now on, the keys that it receives are meant for it, unless they have moved on since. */
-export const personComes = (one: HeldGuest, window: OwnWindow): Promise<void> => comes(one, window)
-
-/** The same for a guest in which they have pressed something `at` that time. */
-export async function personPresses(one: HeldGuest, window: OwnWindow, { at, frame }: { at: number; frame: string }): Promise<void> {
-  const keyboard = keyboardOf(window)
-  keyboard.pressedIn = one
-  if (frame !== one.targetId) void inTopFrame(one, 'enterFrame()')
-  if (keyboard.agents.has(one)) await comes(one, window, at)
-}
-
-const comes = (one: HeldGuest, window: OwnWindow, at?: number) =>
+/**
+ * The person has led the keyboard into a guest, or pressed something there `at` that time. From now on, the keys that it receives are meant for
+ * it, unless they have moved on since.
+ */
+export const personComes = (one: HeldGuest, window: OwnWindow, at?: number): Promise<void> =>
   inTurn(window, async () => {
     const { agents, pressedIn } = keyboardOf(window)
     if (!agents.has(one) || (at !== undefined && pressedIn !== one)) return
     if (await inWindow(window, 'enter', one.id, at)) await agentComes(one, window, 'both')
   })
+
+/** The person has pressed something in a frame of a guest. */
+export async function personPresses(one: HeldGuest, window: OwnWindow, { at, frame }: { at: number; frame: string }): Promise<void> {
+  const keyboard = keyboardOf(window)
+  keyboard.pressedIn = one
+  if (frame !== one.targetId) void inTopFrame(one, 'enterFrame()')
+  if (keyboard.agents.has(one)) await personComes(one, window, at)
+}
 
 /** The person has pressed a chord in a guest. Their next keys are kept until the app has answered it. */
 export function noteChord(one: HeldGuest, window: OwnWindow, at: number) {

@@ -36,21 +36,23 @@ export function originsIn(base: ParsedCsv, ours: ParsedCsv): number[] {
     for (const [above, others] of between(has, (record) => origins[record])) pairInOrder(left.get(above) ?? [], others)
     ;[from, to, gone, come] = [from + gone, to + come, 0, 0]
   }
+  /** How many cells a row had before and has now. */
+  const likeness = (was: number, now: number) =>
+    base.values[was].filter((value, column) => value && value === ours.values[now][column]).length
+  /** Pairs the rows between two known ones, of which `left` were there before and `others` are now, with those that they are most like. */
   function pairInOrder(left: readonly number[], others: readonly number[]) {
     let next = 0
     for (const [at, record] of others.entries()) {
-      const likeness = (index: number, other = record) =>
-        base.values[left[index]].filter((value, column) => value && value === ours.values[other][column]).length
       const inPlace = left.length === others.length && at >= next ? at : NONE
-      let [same, most] = [inPlace, inPlace === NONE ? 0 : likeness(inPlace)]
+      let [same, most] = [inPlace, inPlace === NONE ? 0 : likeness(left[inPlace], record)]
       for (let index = next; index < Math.min(next + NEAR, left.length); index++) {
-        const count = likeness(index)
+        const count = likeness(left[index], record)
         if (count > most) [same, most] = [index, count]
       }
       // A row that had more than one word, and has none of them now, was deleted.
       if (!most && (inPlace === NONE || filledCells(base.values[left[inPlace]]).length > 1)) continue
       // A new row above a changed one may have something in common with it, too.
-      if (inPlace === NONE && others.slice(at + 1, at + NEAR).some((other) => likeness(same, other) > most)) continue
+      if (inPlace === NONE && others.slice(at + 1, at + NEAR).some((other) => likeness(left[same], other) > most)) continue
       origins[record] = left[same]
       next = same + 1
     }

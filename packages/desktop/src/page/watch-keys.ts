@@ -67,7 +67,7 @@ export function watchKeys(
   let selected: Range | undefined
   /** An agent acts in the page, and the person hasn't since. */
   let isLent = false
-  /** The person has pressed something in a frame. */
+  /** The person has pressed something in a frame, and the focus is still on its way there. */
   let isEntering = false
   let returnedAt = -Infinity
   const fence = Object.assign(document.createElement('span'), { ariaHidden: 'true', style: 'position: fixed' })
@@ -123,7 +123,6 @@ export function watchKeys(
     },
     enterFrame() {
       const { activeElement } = document
-      // Otherwise, the focus is still on its way there.
       if (activeElement instanceof HTMLIFrameElement) caretIn = activeElement
       else isEntering = true
     },

@@ -53,7 +53,7 @@ function createWindowKeys(): WindowKeys {
   let state: 'free' | 'awaiting' | 'held' | 'released' = 'free'
   let since = 0
   let kept: HeldKey[] = []
-  /** The latest of the kept keys that has come back. */
+  /** The latest of the kept keys that has come back. Since it has a time now, `isSentByApp` no longer tells. */
   let passedOn: Event | undefined
   let isComposing = false
   let composedAt = -Infinity

@@ -66,6 +66,7 @@ export type BrowserViewManager = {
   isGuestAsleep(targetId: BrowserTargetId): boolean
   /** Whether sleeping would interrupt something in the page, such as a download, a video, sound or a camera. */
   isGuestBusy(targetId: BrowserTargetId): boolean
+  /** Call it for pages that nobody has looked at for long. A question that is open there is refused, also if the page sleeps already. */
   sleepGuest(targetId: BrowserTargetId): void
   setGuestShown(targetId: BrowserTargetId, shown: boolean): void
 

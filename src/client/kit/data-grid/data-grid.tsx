@@ -33,8 +33,6 @@ export type GridAnchor = { getBoundingClientRect: () => DOMRect }
 
 export type SelectedCells = {
   isAny: boolean
-  /** Whether the person has chosen them. Otherwise, a cell may only be selected because the grid has the keyboard. */
-  isChosen: boolean
   block: () => GridBlock | undefined
   focus: () => void
   /** Selects a row that the caller is inserting. It stays visible until the person leaves it, whatever the filter. */
@@ -131,7 +129,6 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     }
   const selectedCells: SelectedCells = {
     isAny: ofTable !== undefined,
-    isChosen: selection !== undefined && !selection.isOffered,
     block: selectedBlock,
     focus: () => scroller?.focus({ preventScroll: true }),
     goTo(row) {

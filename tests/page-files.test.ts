@@ -127,8 +127,11 @@ test('lines and cells that are pasted into a page stay apart, one undo takes the
   // An empty cell can be filled in.
   const place = await window.getByRole('region', { name: 'Page' }).boundingBox()
   await window.mouse.click((place?.x ?? 0) + 50, (place?.y ?? 0) + 190)
-  await window.keyboard.type('Cash')
-  await expect.poll(inFile).toBe(pasted.replace('></td>', '>Cash</td>'))
+  await window.keyboard.type('By cash')
+  await expect.poll(inFile).toBe(pasted.replace('></td>', '>By cash</td>'))
+  // Copied lines don't stick to the next word.
+  for (const key of [...Array.from('cash', () => 'ArrowLeft'), 'Control+v']) await window.keyboard.press(key)
+  await expect.poll(inFile).toBe(pasted.replace('></td>', '>By Tea &amp; cake\u20032<br>Soup\u20033 cash</td>'))
 })
 
 test.each([

@@ -104,6 +104,20 @@ test('a tab gets the focus that it is given, and a chat outside the tabs has its
   await expect.poll(() => holder(page)).toBe('Popped out')
 })
 
+test('whoever presses a button of a message writes on there, and whoever answers a question goes on with their text', async () => {
+  const page = await openScene(import.meta.url, 'Screens')
+  await page.getByRole('textbox', { name: 'Message' }).click()
+  for (const [name, words] of [
+    ['Answer', 'The boat'],
+    ['Model', 'No, '],
+    ['Answer', 'wait'],
+  ] as const) {
+    await button(page, name).click()
+    await page.keyboard.type(words)
+  }
+  expect([await textOf(page, 'Message'), await textOf(page, 'Popped out')]).toEqual(['The boat', 'No, wait'])
+})
+
 const textOf = (page: Page, name: string) =>
   page.getByRole('textbox', { name, exact: true }).evaluate((field) => (field as HTMLInputElement).value ?? field.textContent)
 const arrive = (page: Page, leaving: boolean) =>

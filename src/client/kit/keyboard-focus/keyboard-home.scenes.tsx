@@ -75,7 +75,11 @@ export function Screens() {
         <button onClick={({ currentTarget }) => focusReplyBox(currentTarget)} type="button">
           Reply
         </button>
-        <Composer label="Popped out" />
+        <button type="button">Answer</button>
+        <div data-slot="composer">
+          <Composer label="Popped out" />
+          <button type="button">Model</button>
+        </div>
       </aside>
     </>
   )

@@ -78,6 +78,8 @@ test.each([
   ['localhost:8123', ['site:http://localhost:8123/']],
   ['https://plans.example', ['site:https://plans.example/']],
   ['plans.example', ['page:https://plans.example/']],
+  ['rail.example', ['site:https://rail.example/', 'page:https://www.rail.example/plans/']],
+  ['rail.exa', ['page:https://www.rail.example/plans/', 'site:https://rail.exa/']],
   ['3.5', []],
   ['file:///home/notes', []],
 ])('a typed web address opens, even if it was never visited: %s', (words, ids) => {

@@ -26,7 +26,7 @@ import { RowProject } from '../chat/projects/late-projects.ts'
 import type { Place } from '../../common/screen-names/places.ts'
 import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
 import type { MenuApp, MenuDebugPage, MenuFile, MenuPage } from './services.ts'
-import { bareAddress } from '../../common/files/typed-path/matches.ts'
+import { bareAddress, isWholeAddress } from '../../common/files/typed-path/matches.ts'
 
 const MOST_CHATS = 12
 /** These are found by their texts, and come last. */
@@ -131,7 +131,9 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
   const shownPlaces = group('Go to', goTo)
   const { files: shownFiles, more: moreFiles } = filesNamed(words, sources, actions)
   const isAlone = hasNoFileIn(shownFiles)
-  const visited = fuzzyMatch(pages, pageFields, words, MOST_PAGES).filter(({ item }) => isAlone(item))
+  const visited = fuzzyMatch(pages, pageFields, words, MOST_PAGES)
+    .filter(({ item }) => isAlone(item))
+    .map((match) => pageRow(match, { actions, ...sources }))
   const titled = nameMatch(chats, titleOf, words, MOST_CHATS)
   const mentioning = chatsMentioning(words, { ...sources, besides: new Set(titled.map(({ item }) => item)) })
   const dateOf = datesOfAlike([...titled.map(({ item }) => item), ...mentioning])
@@ -141,10 +143,7 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
       titled.map((match) => ({ ...chatRow(match, { actions, dateOf }), ...(match.isPartial && { isPartial: true }) })),
     ),
     ...group('Files', shownFiles),
-    ...group(
-      'Pages',
-      visited.map((match) => pageRow(match, { actions, ...sources })),
-    ),
+    ...group('Pages', isWholeAddress(words.trim(), pages) ? typedFirst(words.trim(), visited, actions) : visited),
     ...group(
       'Apps',
       named(apps, nameOf, (match) => appRow(match, actions), MOST_APPS),
@@ -274,11 +273,18 @@ const ChatMarks = ({ chat: { project, starred }, date }: { chat: ChatListRow; da
 const FILE_NAME =
   /^[^/:]+\.(?:aac|avi|bmp|csv|docx?|epub|flac|gif|heic|html?|ics|jpe?g|json|key|log|m4a|mkv|mp[34]|numbers|od[pst]|pages|pdf|png|pptx?|psd|rtf|svg|tiff?|txt|wav|webp|xlsx?|xml|ya?ml)$/i
 
+/** Puts a typed address before the longer ones that were visited. */
+function typedFirst(words: string, visited: readonly CommandMenuItem[], actions: MenuActions): CommandMenuItem[] {
+  const typed = `page:${siteFromWords(words)?.url}`
+  const inOrder = visited.toSorted((one, other) => Number(other.id === typed) - Number(one.id === typed))
+  return [...typedSite(words, visited, actions), ...inOrder]
+}
+
 /** The page at a typed address, unless it was already found. Comes after all names, because a file's can look like an address. */
 function typedSite(words: string, found: readonly CommandMenuRow[], { openTypedPage }: MenuActions): CommandMenuItem[] {
   if (FILE_NAME.test(words)) return []
   const url = siteFromWords(words)?.url
-  if (!url || !/^https?:/.test(url) || found.some(({ id }) => id === `page:${url}`)) return []
+  if (!url || !/^https?:/.test(url) || found.some(({ id }) => id === `page:${url}` || id === `site:${url}`)) return []
   return [
     {
       type: 'item',

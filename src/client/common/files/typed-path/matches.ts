@@ -62,12 +62,23 @@ export function matchNames<Item extends object>(typed: string, items: readonly I
   return ranked.toSorted((one, other) => one.rank - other.rank).map(({ item }) => item)
 }
 
-/** Returns what the field adds after the typed text. It completes the name of a site before that of a page on it. */
+/** Returns what the field adds after the typed text. It completes the name of a site before that of a page on it, and no whole address. */
 export function addressCompletion(typed: string, pages: readonly Page[]): string {
-  const words = /\s/.test(typed) ? '' : typed.toLowerCase().replace(/^www\./, '')
-  if (!words) return ''
+  const words = /\s/.test(typed) ? '' : typedAddress(typed)
+  if (!words || isWholeAddress(typed, pages)) return ''
   const addresses = pages.map(({ url }) => bareAddress(url))
   const begins = (text: string) => text.toLowerCase().startsWith(words)
   const found = addresses.map((address) => address.split('/', 1)[0]).find(begins) ?? addresses.find(begins)
   return found?.slice(words.length) ?? ''
 }
+
+/** Whether the text is a whole address, and not the beginning of a name in one: that page was visited, or others below it. */
+export function isWholeAddress(typed: string, pages: readonly Page[]): boolean {
+  const words = typedAddress(typed).replace(/\/$/, '')
+  return pages.some(({ url }) => {
+    const address = bareAddress(url).toLowerCase()
+    return address.startsWith(words) && /^(?:[/?#]|$)/.test(address.slice(words.length))
+  })
+}
+
+const typedAddress = (typed: string) => typed.toLowerCase().replace(/^www\./, '')

@@ -59,7 +59,7 @@ const pages = [
   { url: 'https://news.test/choir', title: 'Spring tour' },
 ]
 
-test('a site’s own name is completed before one of its pages', () => {
+test('a site’s own name is completed before one of its pages, and a whole address not at all', () => {
   expect(['exa', 'www.EXA', 'example.test/d', 'a b', 'www.', 'zz'].map((typed) => addressCompletion(typed, pages))).toEqual([
     'mple.test',
     'mple.test',
@@ -68,6 +68,10 @@ test('a site’s own name is completed before one of its pages', () => {
     '',
     '',
   ])
+  const searched = [{ url: 'https://news.test/choir?q=M%C3%B6we' }, ...pages]
+  expect(
+    ['news.test/choi', 'news.test/choir', 'NEWS.test/choir/', 'news.test/'].map((typed) => addressCompletion(typed, searched)),
+  ).toEqual(['r?q=M%C3%B6we', '', '', ''])
   expect(matchPages('tour choir', pages)).toEqual([pages[1]])
   expect(matchPages('example', pages)).toEqual([pages[0]])
 })

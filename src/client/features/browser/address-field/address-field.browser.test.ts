@@ -75,6 +75,14 @@ test('once the completion is gone, Return opens exactly what stands in the field
   })
   await page.keyboard.press('Enter')
   expect(await calls(page)).toContainEqual(['site', 'https://choir.test/to'])
+
+  // Nobody would see a completion behind a text that fills the field.
+  await row(page, 'new').evaluate((narrow) => (narrow.style.width = '80px'))
+  await input.focus()
+  await page.keyboard.type('choir.test/to')
+  await offered(page).getByText('Tour of the choir').waitFor()
+  await page.keyboard.press('Enter')
+  expect(await calls(page)).toContainEqual(['site', 'https://choir.test/to'])
 })
 
 test('above a folder, the field leads to its parents, to typed paths, and close to missing ones', async () => {

@@ -187,7 +187,9 @@ export function Omnibar(props: OmnibarProps) {
             const isAtEnd = target.selectionStart === target.value.length
             // A pasted address is whole.
             const isTyping = /^insert(Composition)?Text$/.test((nativeEvent as InputEvent).inputType)
-            dispatch({ type: 'input', query: target.value, canComplete: isAtEnd && isTyping })
+            // Behind a text that fills the field, nobody would see the rest.
+            const hasRoom = target.scrollWidth <= target.clientWidth
+            dispatch({ type: 'input', query: target.value, canComplete: isAtEnd && isTyping && hasRoom })
           }}
           onFocus={({ currentTarget }) => {
             const isBack = query !== state.place

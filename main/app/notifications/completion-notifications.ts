@@ -86,9 +86,8 @@ export function startAgentCompletionNotifications(services: CompletionServices):
     const failure = failureIn(chat)
     // The turn runs again once the connection is back.
     if (!ask && failure && isComputerOffline()()) return
-    const said = sessionId && !isAboutAsks ? await latestWords(chatId, sessionId) : undefined
-    // A card that came up while the person was writing still waits for them, beside the reply to what they wrote.
-    const body = ask ? [cardLine(ask), said].filter(Boolean).join('\n') : (failure ?? said)
+    // A card that came up while the person was writing still waits for them.
+    const body = ask ? cardLine(ask) : (failure ?? (sessionId && !isAboutAsks ? await latestWords(chatId, sessionId) : undefined))
     const shows = system()
     if (!body || !shows || !(await canShowAgentCompletionNotification(isAppInFront))) return
     for (const { id } of asks) told.add(id)

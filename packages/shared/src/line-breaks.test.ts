@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { keepsLineBreaks } from './line-breaks.ts'
+import { joinMailLines, keepsLineBreaks } from './line-breaks.ts'
 
 const KEPT = {
   'an address and a greeting': `Here is the address:
@@ -69,3 +69,23 @@ Berlin`,
 
 it.each(Object.entries(KEPT))('keeps the line breaks of %s', (_name, text) => expect(keepsLineBreaks(text)).toBe(true))
 it.each(Object.entries(WRAPPED))('joins the lines of %s', (_name, text) => expect(keepsLineBreaks(text)).toBe(false))
+
+const MAIL = [
+  'the hostel has a room for us on the third of May, and they would like to',
+  'know by Friday whether all twelve of us come. Breakfast is included, and',
+  'the harbour is a short walk away.',
+]
+it.each([
+  [
+    'a mail’s paragraph flows, and its greeting keeps its lines',
+    ['Dear Anna,', '', ...MAIL, '', 'Best wishes', 'Bo'],
+    ['Dear Anna,', '', MAIL.join(' '), '', 'Best wishes', 'Bo'],
+  ],
+  ['long lines that nobody has broken stay apart', MAIL.map((line) => `${line} and so on`)],
+  ['two long lines stay apart', MAIL.slice(0, 2)],
+  [
+    'a list keeps its lines',
+    ['- twelve towels and sheets for the hostel, which has none for its guests', '- a lamp', '- the tickets for the ferry'],
+  ],
+  ['an address keeps its lines', ['Example Company', 'Harbour Street 4', 'Berlin']],
+])('%s', (_name, lines, expected = lines) => expect(joinMailLines(lines.join('\n'))).toBe(expected.join('\n')))

@@ -24,6 +24,23 @@ export function keepsLineBreaks(source: string): boolean {
   return wrapped * 2 <= breaks
 }
 
+/** Mail programs break lines before they are longer than this. */
+const MAX_MAIL_LINE = 80
+
+/**
+ * Joins the lines of paragraphs that a mail program has broken: the next word never fitted. It takes two such breaks to know, so that neither two
+ * long lines nor a list run together.
+ */
+export function joinMailLines(text: string): string {
+  const width = text.split('\n').reduce((longest, line) => Math.max(longest, line.trimEnd().length), 0)
+  if (width < MIN_WRAPPED_LENGTH || width > MAX_MAIL_LINE) return text
+  return text.replace(/.+(?:\n.+){2,}/g, (paragraph) => {
+    const lines = paragraph.split('\n')
+    const isBroken = lines.slice(1).every((next, index) => lines[index].trimEnd().length + 1 + FIRST_WORD.exec(next)![1].length > width)
+    return isBroken ? lines.map((line) => line.trimEnd()).join(' ') : paragraph
+  })
+}
+
 const HARD_BREAK = /(?: {2}|\\)$/
 const FIRST_WORD = /^[\s>]*(\S*)/
 /** Lines that belong to no paragraph: headings and their underlines, rules, definitions, pictures and HTML. */

@@ -463,6 +463,36 @@ test('the person stays in their page however fast an agent takes and returns the
   expect(await window.run(turns)).toEqual(['one'])
 })
 
+test('an agent’s key reaches its own page, and not the one into which the person clicks just before it', async () => {
+  const { window, guest: theirs } = await openGuest(`${site.address}/field`, 'one')
+  const { guest: other } = await openGuest(`http://other.localhost:${site.port}/field`, 'two', window)
+  for (const guest of [theirs, other])
+    await valueOf(
+      guest,
+      `keys = []; for (const kind of ['keydown', 'keypress', 'keyup']) addEventListener(kind, ({ key }) => keys.push(kind + key)); field.focus()`,
+    )
+  await window.run('own.focus()')
+  // The agent has the keyboard, and its key is still on its way until the person has clicked.
+  await window.run(`(() => {
+    const { lend } = tesselwickKeys
+    tesselwickKeys.lend = (...given) => {
+      tesselwickKeys.lend = lend
+      const isLent = lend(...given)
+      return new Promise((resolve) => (goOn = () => resolve(isLent)))
+    }
+  })()`)
+  const pressed = other.pressKey('Enter')
+  await vi.waitFor(async () => expect(await window.run('typeof goOn')).toBe('function'))
+  await press(window, { x: 20, y: 20 })
+  await vi.waitFor(async () => expect(await valueOf(theirs, 'document.hasFocus()')).toBe(true))
+  await window.run('goOn()')
+  await pressed
+  expect([await valueOf(theirs, 'keys.join()'), await valueOf(other, 'keys.join()')]).toEqual(['', 'keydownEnter,keypressEnter,keyupEnter'])
+  // What the person types next is in their page.
+  await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' })
+  await vi.waitFor(async () => expect(await valueOf(theirs, 'field.value')).toBe('a'))
+})
+
 test.each(['window', 'page'])(
   'a field of the person’s %s hears that it is left when they leave it, not when an agent acts in another page',
   async (place) => {

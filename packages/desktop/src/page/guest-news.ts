@@ -58,6 +58,8 @@ export type GuestPageNews =
    * moved the person's caret, which has to come back first.
    */
   | { kind: 'stray'; key: HeldKey; isCaretNeeded: boolean }
+  /** An agent's key has come here, where no agent acts, and did nothing. */
+  | { kind: 'refused' }
 
 /**
  * Something was entered: the person typed it, somebody chose it with the mouse or an agent typed it, a script set it, or the browser put it
@@ -86,7 +88,15 @@ export type KeyUse = { isWriting?: boolean; isPress?: boolean }
 export const SENT_BY_APP = 1
 export const isSentByApp = (event: Event): boolean => event.timeStamp === 0
 
-/** Describes a key that the page keeps. Like `isSentByApp`, it is also sent to pages as text. */
+/**
+ * The app presses the person's kept keys again, and those of agents, which may reach the wrong page. So an agent's key lies on the left of the
+ * keyboard, as if there were two of it. Otherwise, only Shift and the like do, and none of the person's does when it is pressed again.
+ */
+export const AGENTS_SIDE = 1
+export const isSentByAgent = (event: Event): boolean =>
+  event.timeStamp === 0 && (!(event instanceof KeyboardEvent) || event.location === KeyboardEvent.DOM_KEY_LOCATION_LEFT)
+
+/** Describes a key that the page keeps. Like the functions above, it is also sent to pages as text. */
 export function heldKey(event: KeyboardEvent): HeldKey {
   const { type, key, code, keyCode, location, repeat: isRepeat } = event
   const modifiers = (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)

@@ -48,6 +48,7 @@ export function watchKeys(
   { chords, unusedChords, chordLine, keysKeptMs }: Tools,
   heldKey: (event: KeyboardEvent) => HeldKey,
   isSentByApp: (event: Event) => boolean,
+  isAgents: (event: Event) => boolean,
 ) {
   const tell = (news: GuestPageNews) => report(JSON.stringify(news))
   let keyboard: Parameters<GuestKeys['give']>[0] = 'person'
@@ -102,8 +103,7 @@ export function watchKeys(
       }
       put(end)
     },
-    // The app also sends kept keys of the person's, but no clicks.
-    isAgents: (event) => isSentByApp(event) && (keyboard !== 'person' || event instanceof MouseEvent),
+    isAgents,
     timeOf: (event) => heldKey(event as KeyboardEvent).at,
     hasAgent: () => keyboard !== 'person',
     // The browser prefers keys to messages, but a command may overtake them. Timers would be slow in a page that nobody sees.
@@ -192,11 +192,17 @@ export function watchKeys(
 
   function onKey(event: KeyboardEvent) {
     if (!event.isTrusted) return
+    // The person has come here just before an agent's key, which the browser then sends along.
+    if (isAgents(event) && keyboard === 'person') {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      return tell({ kind: 'refused' })
+    }
     const chord = event.type === 'keydown' ? chordOf(event) : ''
     const isChord = chords.includes(chord)
     const isUnused = unusedChords.includes(chord)
     // What an agent presses is meant for the page, but a shortcut such as Ctrl+W would also act on the whole window.
-    if (keys.isAgents(event)) return isChord || isUnused ? event.preventDefault() : undefined
+    if (isAgents(event)) return isChord || isUnused ? event.preventDefault() : undefined
     const isSent = isSentByApp(event)
     const isNext = event.type === 'keydown' && !isSent && keyboard !== 'agent'
     const isCaretNeeded = isNext && isCaretAway()
@@ -236,7 +242,7 @@ export function watchKeys(
   addEventListener(
     'pointerdown',
     (event) => {
-      if (!event.isTrusted || keys.isAgents(event)) return
+      if (!event.isTrusted || isAgents(event)) return
       isLent = isEntering = false
       caretIn = undefined
     },

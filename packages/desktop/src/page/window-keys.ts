@@ -1,6 +1,6 @@
 import { focusGuest } from './focus-guest.ts'
 import { focusNothing } from './focus-nothing.ts'
-import { GUEST_NEWS, heldKey, isSentByApp, KEYS_KEPT_MS, type ElementNews, type HeldKey } from './guest-news.ts'
+import { GUEST_NEWS, heldKey, isSentByAgent, isSentByApp, KEYS_KEPT_MS, type ElementNews, type HeldKey } from './guest-news.ts'
 
 /** What the main process asks of a window's page, as the page's global `tesselwickKeys`, to bring the person's keys where they belong. */
 export type WindowKeys = {
@@ -97,7 +97,7 @@ function createWindowKeys(): WindowKeys {
     const isSent = isSentByApp(event)
     // The browser sends keys here for a moment after a guest has got the focus.
     const guest = isSent ? undefined : guestIn(document.activeElement)
-    const isMeant = isSent ? state === 'released' : guest === undefined && (!isHolding() || event.keyCode === 229)
+    const isMeant = isSent ? state === 'released' && !isSentByAgent(event) : guest === undefined && (!isHolding() || event.keyCode === 229)
     if (isMeant && isSent) {
       passedOn = event
       // The page compares it with other times. Without a time, the key would seem to come before all that is on screen.
@@ -184,9 +184,17 @@ function createWindowKeys(): WindowKeys {
     moveOn(guest)
     tell({ kind: 'keyboard', id: guest.dataset.guest ?? '', isTaken: false })
   }
+  /** When the person clicks from one guest into another, nothing tells this page. Returns whether they have. */
+  function follow(): boolean {
+    const { activeElement } = document
+    const id = guestIn(activeElement)
+    const isElsewhere = id !== undefined && !agents.has(id) && activeElement !== theirs
+    if (isElsewhere) moveOn(activeElement)
+    return isElsewhere
+  }
   function giveBack() {
     isPressed = false
-    isLent = guestIn(document.activeElement) !== undefined
+    isLent = !follow() && guestIn(document.activeElement) !== undefined
     if (!isLent) return
     // If the keyboard went from the person's guest to another one, this page wasn't told, and the focus would stay where it is.
     focusNothing()
@@ -212,10 +220,7 @@ function createWindowKeys(): WindowKeys {
     lead,
     hold() {
       enter('held')
-      // When the person clicks from one guest into another, nothing tells this page.
-      const { activeElement } = document
-      const id = guestIn(activeElement)
-      if (!isLent && id !== undefined && !agents.has(id) && activeElement !== theirs) moveOn(activeElement)
+      if (!isLent) follow()
       return { guest: guestIn(theirs), kept }
     },
     lend(id, act, isLate) {

@@ -1,5 +1,5 @@
 import { fillPickedField } from '../../page/fill-picked-field.ts'
-import { SENT_BY_APP } from '../../page/guest-news.ts'
+import { AGENTS_SIDE, SENT_BY_APP } from '../../page/guest-news.ts'
 import type { Guest } from '../../types/guests.ts'
 import { runExpression, type OwnWindow } from '../app-window.ts'
 import { keyPressOf } from '../keys.ts'
@@ -47,7 +47,8 @@ export function createGuestInput(one: HeldGuest, window: OwnWindow) {
   async function send(to: Session, part: Session, method: string, params: object): Promise<unknown> {
     const { type = '', key, windowsVirtualKeyCode: keyCode, modifiers = 0, text = '' } = params as InputParams
     const isEvent = /^Input\.dispatch(?:Key|Mouse)Event$/.test(method)
-    const sent = () => to.sendAny(method, { ...params, ...(isEvent && { timestamp: SENT_BY_APP }) })
+    const place = method === 'Input.dispatchKeyEvent' && { location: AGENTS_SIDE, isKeypad: false }
+    const sent = () => to.sendAny(method, { ...params, ...(isEvent && { timestamp: SENT_BY_APP }), ...place })
     if (method === 'Input.insertText' && (text === '' || (await typeText(part, text)))) return {}
     if (type === 'mouseReleased')
       setTimeout(() => to.tell('Page.setInterceptFileChooserDialog', { enabled: false }), CHOOSER_WAIT_MS).unref()

@@ -1,4 +1,4 @@
-import { heldKey, isSentByApp, KEYS_KEPT_MS, type GuestPageNews } from '../../page/guest-news.ts'
+import { heldKey, isSentByAgent, isSentByApp, KEYS_KEPT_MS, type GuestPageNews } from '../../page/guest-news.ts'
 import { keepListening } from '../../page/keep-listening.ts'
 import { watchGuest } from '../../page/watch-guest.ts'
 import { watchKeys } from '../../page/watch-keys.ts'
@@ -69,7 +69,7 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
     })
     session.tell('Page.enable')
     reportFrom(session, keepListening, {})
-    reportFrom(session, watchKeys, { ...chords, keysKeptMs: KEYS_KEPT_MS }, heldKey, isSentByApp)
+    reportFrom(session, watchKeys, { ...chords, keysKeptMs: KEYS_KEPT_MS }, heldKey, isSentByApp, isSentByAgent)
     reportFrom(session, watchGuest, { localHost: LOCAL_HOST })
   }
 

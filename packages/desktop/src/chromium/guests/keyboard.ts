@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { settledWithin, withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
-import { SENT_BY_APP, type HeldKey, type PressedChord } from '../../page/guest-news.ts'
+import { AGENTS_SIDE, SENT_BY_APP, type HeldKey, type PressedChord } from '../../page/guest-news.ts'
 import type { GuestKeys } from '../../page/watch-keys.ts'
 import type { WindowKeys } from '../../page/window-keys.ts'
 import { OWN_WORLD, runExpression, type OwnWindow } from '../app-window.ts'
@@ -40,6 +40,8 @@ type Keyboard = {
   readonly agents: Map<HeldGuest, Acting>
   /** The guests that keep the person's keys, because one of them may have the keyboard soon. */
   readonly holding: Set<HeldGuest>
+  /** The keys of agents that are on their way, the latest one last. */
+  readonly sent: Set<SentKey>
   /** The person's page, which isn't told that an agent borrows the keyboard. It would save or close what is being written there. */
   unaware?: HeldGuest | undefined
   kept: HeldKey[]
@@ -59,6 +61,7 @@ type Keyboard = {
 }
 /** Who has the keyboard in a guest where an agent acts: it alone, or also the person. */
 type Acting = { to: 'agent' | 'both'; stop(): void; leaving?: NodeJS.Timeout }
+type SentKey = { to: HeldGuest; isRefused?: boolean }
 
 const keyboards = new WeakMap<OwnWindow, Keyboard>()
 function keyboardOf(window: OwnWindow): Keyboard {
@@ -66,6 +69,7 @@ function keyboardOf(window: OwnWindow): Keyboard {
     guests: new Set<HeldGuest>(),
     agents: new Map(),
     holding: new Set<HeldGuest>(),
+    sent: new Set<SentKey>(),
     kept: [],
     lastAt: 0,
     chords: 0,
@@ -116,6 +120,13 @@ export function takeKey(one: HeldGuest, window: OwnWindow, { isCaretNeeded, key 
   else void (isCaretNeeded ? inTurn(window, () => holdGuest(one, keyboard)) : passOnKeys(window))
 }
 
+/** An agent's key was refused `by` a guest: the person has just gone there, or its page doesn't know yet that the agent acts there. */
+export function noteRefused(by: HeldGuest, window: OwnWindow) {
+  const keys = Array.from(keyboardOf(window).sent)
+  const key = keys.find(({ to }) => to === by) ?? keys.at(-1)
+  if (key) key.isRefused = true
+}
+
 /** Where Tab leads. */
 type Tab = 'on' | 'back'
 
@@ -123,9 +134,23 @@ type Tab = 'on' | 'back'
 export async function sendKey<Value>(one: HeldGuest, window: OwnWindow, tab: Tab | undefined, send: () => Promise<Value>): Promise<Value> {
   // After the page's last field, Tab would lead on into the window, perhaps long after the person has the keyboard back.
   if (tab) await inTopFrame(one, `fence('${tab === 'back' ? 'first' : 'last'}')`)
+  const start = Date.now()
+  const { sent } = keyboardOf(window)
+  const key: SentKey = { to: one }
+  const sendLatest = () => {
+    key.isRefused = false
+    sent.delete(key)
+    sent.add(key)
+    return send()
+  }
   try {
-    return await act(one, window, 'key', send)
+    do {
+      const value = await act(one, window, 'key', sendLatest)
+      if (!key.isRefused) return value
+    } while (Date.now() - start < LONGEST_WAIT_MS)
+    throw new Error('The page didn’t get the key. It may be covered or busy')
   } finally {
+    sent.delete(key)
     if (tab) void inTopFrame(one, 'fence()')
   }
 }
@@ -417,7 +442,8 @@ function watchNewDocuments(one: HeldGuest, to: Acting['to']): () => void {
 /** Presses keys of the person's again, where they are. Settles once the page has handled them. */
 async function pressAgain({ session }: OwnWindow, keys: HeldKey[]): Promise<void> {
   const press = (held: HeldKey) => {
-    const { isDown, key, code, keyCode, modifiers, location, isRepeat } = held
+    const { isDown, key, code, keyCode, modifiers, isRepeat } = held
+    const location = held.location === AGENTS_SIDE ? 0 : held.location
     const text = isDown && key === 'Enter' ? '\r' : textOf(held)
     const type = !isDown ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown'
     const commands = isDown && modifiers === META ? MAC_COMMANDS[key] : undefined

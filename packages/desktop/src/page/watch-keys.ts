@@ -52,6 +52,8 @@ export function watchKeys(
 ) {
   const tell = (news: GuestPageNews) => report(JSON.stringify(news))
   let keyboard: Parameters<GuestKeys['give']>[0] = 'person'
+  /** An agent may press keys here, also once the person has taken their caret back. */
+  let isAgentHere = false
   let keptUntil = 0
   /** The kept keys are more than modifiers such as Shift. The next chord then waits with them, since it may move the focus. */
   let areLettersKept = false
@@ -76,7 +78,8 @@ export function watchKeys(
   const keys: GuestKeys = {
     give(to) {
       keyboard = to
-      if (to !== 'person') lend()
+      isAgentHere = to !== 'person'
+      if (isAgentHere) lend()
     },
     hold() {
       keptUntil = performance.now() + keysKeptMs
@@ -193,7 +196,7 @@ export function watchKeys(
   function onKey(event: KeyboardEvent) {
     if (!event.isTrusted) return
     // The person has come here just before an agent's key, which the browser then sends along.
-    if (isAgents(event) && keyboard === 'person') {
+    if (isAgents(event) && !isAgentHere) {
       event.preventDefault()
       event.stopImmediatePropagation()
       return tell({ kind: 'refused' })
@@ -254,6 +257,8 @@ export function watchKeys(
     'focusout',
     (event) => {
       const selection = getSelection()
+      // No event says that the person pressed into the field that had the focus already.
+      if (!isLent) caretIn ??= event.composedPath()[0] as HTMLElement
       if (event.composedPath()[0] === caretIn)
         selected = caretIn?.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined
       left = setTimeout(() => {
@@ -270,8 +275,6 @@ export function watchKeys(
     if ((isLent && !isEntering) || activeElement === body) return
     isEntering = false
     if (activeElement instanceof HTMLIFrameElement) caretIn = activeElement
-    // No event says that the person pressed into the field that had the focus already.
-    else caretIn ??= keys.focused() as HTMLElement
   })
   const compose = ({ timeStamp, type }: Event) => {
     isComposing = type !== 'compositionend'

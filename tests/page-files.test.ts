@@ -132,6 +132,9 @@ test('lines and cells that are pasted into a page stay apart, one undo takes the
   // Copied lines don't stick to the next word.
   for (const key of [...Array.from('cash', () => 'ArrowLeft'), 'Control+v']) await window.keyboard.press(key)
   await expect.poll(inFile).toBe(pasted.replace('></td>', '>By Tea &amp; cake\u20032<br>Soup\u20033 cash</td>'))
+  // But the end of a sentence stays behind its last word.
+  for (const key of ['Control+z', 'End', '.', 'ArrowLeft', 'Control+v']) await window.keyboard.press(key)
+  await expect.poll(inFile).toBe(pasted.replace('></td>', '>By cashTea &amp; cake\u20032<br>Soup\u20033.</td>'))
 })
 
 test.each([

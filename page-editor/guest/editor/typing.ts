@@ -81,7 +81,7 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
     const behind = letterBeside(block, range.endContainer, range.endOffset, 'nextNode')
     // A copied line, cell or paragraph often ends with a line break. Where a whole line is put before or behind another, that keeps them
     // apart. Within a line, only the words have to stay apart.
-    const between = (near: string, far: string) => (range.collapsed && near && !far ? '\n' : /\S/.test(near) ? ' ' : '')
+    const between = (near: string, far: string) => (range.collapsed && near && !far ? '\n' : /[\p{L}\p{N}]/u.test(near) ? ' ' : '')
     const lines = joinMailLines(words)
       .replace(/^\n+/, between(before, behind))
       .replace(/\n+$/, between(behind, before))

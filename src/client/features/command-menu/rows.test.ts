@@ -79,6 +79,7 @@ test.each([
   ['https://plans.example', ['site:https://plans.example/']],
   ['plans.example', ['page:https://plans.example/']],
   ['rail.example', ['site:https://rail.example/', 'page:https://www.rail.example/plans/']],
+  ['rail.example/plans', ['page:https://www.rail.example/plans/', 'site:https://rail.example/plans']],
   ['rail.exa', ['page:https://www.rail.example/plans/', 'site:https://rail.exa/']],
   ['3.5', []],
   ['file:///home/notes', []],

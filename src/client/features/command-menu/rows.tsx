@@ -273,11 +273,12 @@ const ChatMarks = ({ chat: { project, starred }, date }: { chat: ChatListRow; da
 const FILE_NAME =
   /^[^/:]+\.(?:aac|avi|bmp|csv|docx?|epub|flac|gif|heic|html?|ics|jpe?g|json|key|log|m4a|mkv|mp[34]|numbers|od[pst]|pages|pdf|png|pptx?|psd|rtf|svg|tiff?|txt|wav|webp|xlsx?|xml|ya?ml)$/i
 
-/** Puts a typed address before the longer ones that were visited. */
+/** Puts a typed address before the longer ones that were visited. Many sites are only at "www.", so a page that was visited there is the one. */
 function typedFirst(words: string, visited: readonly CommandMenuItem[], actions: MenuActions): CommandMenuItem[] {
-  const typed = `page:${siteFromWords(words)?.url}`
-  const inOrder = visited.toSorted((one, other) => Number(other.id === typed) - Number(one.id === typed))
-  return [...typedSite(words, visited, actions), ...inOrder]
+  const typed = bareAddress(siteFromWords(words)?.url ?? '')
+  const isTyped = ({ id }: CommandMenuItem) => bareAddress(id.replace(/^page:/, '')) === typed
+  const [same, longer] = [visited.filter(isTyped), visited.filter((one) => !isTyped(one))]
+  return [...(same.length ? same : typedSite(words, visited, actions)), ...longer]
 }
 
 /** The page at a typed address, unless it was already found. Comes after all names, because a file's can look like an address. */

@@ -16,6 +16,7 @@ test.each([
   ['a year before it says less than the beginning', 'Letter to the hostel 2026-03-12.pdf', 22, 'Letter to th…03-12.pdf'],
   ['a whole date says enough', 'Account statement of the choir 31.01.2026.pdf', 36, 'Account statement of …31.01.2026.pdf'],
   ['the day stays before the time', 'Screenshot 2026-05-04 at 10.15.30.png', 25, 'Scr…05-04 at 10.15.30.png'],
+  ['so it does before an hour of one digit', 'Screenshot 2026-05-04 at 9.41.07 AM.png', 27, 'Scr…05-04 at 9.41.07 AM.png'],
   ['a time alone says enough', 'Rehearsal of the altos 10.15.30.m4a', 25, 'Rehearsal of…10.15.30.m4a'],
   ['a year says less than the beginning', 'Wedding Anna 2026.pdf', 18, 'Wedding An…026.pdf'],
   ['so does a long number', 'Receipt Anna 47110000000123.pdf', 21, 'Receipt Anna…0123.pdf'],

@@ -19,7 +19,7 @@ const LAST_WORD = /[^ \-_.]+$/u
  * of it is kept, but no year before.
  */
 const LAST_DATE =
-  /(?:(?<=(?<!\d)(?:19|20)\d\d([-_.]?))\d\d\1\d\d|(?<!\d)\d{1,2}([-_.])\d{1,2}\2\d{2,4})(\D{1,5}\d\d([-_.]?)\d\d\4\d\d(?:\D?(?:\d{3}|[AP]M))?)?$/
+  /(?:(?<=(?<!\d)(?:19|20)\d\d([-_.]?))\d\d\1\d\d|(?<!\d)\d{1,2}([-_.])\d{1,2}\2\d{2,4})(\D{1,5}\d\d?([-_.]?)\d\d\4\d\d(?:\D?(?:\d{3}|[AP]M))?)?$/
 
 /** Fits a text into one line by removing letters from its middle if necessary. A text that can't be cut is returned whole. */
 export function fitMiddle(text: string, width: number, font: Font, { extension = false }: FitOptions = {}): string {

@@ -87,5 +87,10 @@ it.each([
     'a list keeps its lines',
     ['- twelve towels and sheets for the hostel, which has none for its guests', '- a lamp', '- the tickets for the ferry'],
   ],
+  [
+    'rows that were copied from a table keep their lines',
+    ['04', '11', '18'].map((day) => `2026-05-${day}\tGhent to Antwerp, with a change in Brussels\t€ ${day}.50`),
+  ],
+  ['links keep their lines', ['tour', 'hostel', 'ferry'].map((page) => `https://choir.example/${'2026/'.repeat(8)}${page}`)],
   ['an address keeps its lines', ['Example Company', 'Harbour Street 4', 'Berlin']],
 ])('%s', (_name, lines, expected = lines) => expect(joinMailLines(lines.join('\n'))).toBe(expected.join('\n')))

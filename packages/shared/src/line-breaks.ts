@@ -26,6 +26,8 @@ export function keepsLineBreaks(source: string): boolean {
 
 /** Mail programs break lines before they are longer than this. */
 const MAX_MAIL_LINE = 80
+/** Copied rows and links may be equally long, too, but nobody has broken them. */
+const CELLS_OR_LINKS = /\t|^\S+\n/
 
 /**
  * Joins the lines of paragraphs that a mail program has broken: the next word never fitted. It takes two such breaks to know, so that neither two
@@ -35,6 +37,7 @@ export function joinMailLines(text: string): string {
   const width = text.split('\n').reduce((longest, line) => Math.max(longest, line.trimEnd().length), 0)
   if (width < MIN_WRAPPED_LENGTH || width > MAX_MAIL_LINE) return text
   return text.replace(/.+(?:\n.+){2,}/g, (paragraph) => {
+    if (CELLS_OR_LINKS.test(paragraph)) return paragraph
     const lines = paragraph.split('\n')
     const isBroken = lines.slice(1).every((next, index) => lines[index].trimEnd().length + 1 + FIRST_WORD.exec(next)![1].length > width)
     return isBroken ? lines.map((line) => line.trimEnd()).join(' ') : paragraph

@@ -379,6 +379,38 @@ test('a window opened by a page shows its address, even if a service worker answ
   expect(await valueOf(guest, 'opener !== null && navigator.serviceWorker.controller !== null')).toBe(true)
 })
 
+test('service workers that are kept out of a page answer neither for its frames nor for the windows that it opens', async () => {
+  const { window, guest } = await openGuest(`${site.address}/framed`)
+  const documents = heardBy(guest, 'document')
+  await loaded(guest, `${site.address}/framed`)
+  const frame = await vi.waitUntil(() => documents.find(({ address }) => address.endsWith('/inner'))?.frame)
+  const run = async (expression: string, from = guest, of?: string) => {
+    const ran = await from.command('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true }, of)
+    return (ran as { result: { value: unknown } }).result.value
+  }
+  const register = `navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready).then(() => 1)`
+  await Promise.all([run(register), run(register, guest, frame)])
+  const isServed = `document.readyState === 'complete' && location.pathname + ' ' + (navigator.serviceWorker.controller !== null)`
+
+  guest.keepWorkersOut(true)
+  await run(`void (location.href = '/two')`, guest, frame)
+  await vi.waitFor(async () => expect(await run(isServed, guest, frame)).toBe('/two false'))
+  const opens = async (from: Guest, id: string, features = '') => {
+    const asked = heardBy(from, 'opens')
+    await run(`void open('/one', '', '${features}')`, from)
+    const [{ request }] = await vi.waitUntil(() => asked.length > 0 && asked)
+    return (await makeGuest(id, window, request)).guest
+  }
+  const first = await opens(guest, 'first')
+  await vi.waitFor(async () => expect(await run(isServed, first)).toBe('/one false'))
+  const next = await opens(first, 'next', 'noopener')
+  await vi.waitFor(async () => expect(await run(isServed, next)).toBe('/one false'))
+
+  next.keepWorkersOut(false)
+  await next.load(`${site.address}/two`)
+  await vi.waitFor(async () => expect(await run(isServed, next)).toBe('/two true'))
+})
+
 test('a session reaches only its own page, and a reload does not affect the window', async () => {
   const { window, guest } = await openGuest(`${site.address}/field`)
   await window.run('void (stays = 1)')

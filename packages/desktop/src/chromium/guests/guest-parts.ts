@@ -35,6 +35,7 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
       for (const hearer of one.hearers) hearer(event, told, frameId)
     })
     if (hasFrames(told.kind)) watchFrames(part)
+    if (one.isWithoutWorkers) keepWorkersOut(session, true)
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const { targetId, type: kind, url: address } = targetInfo
       const inner = watch(sessionOf(sessionId), { targetId, kind, address, parent: part })
@@ -74,4 +75,10 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
   }
 
   watch(one.session, { targetId: one.targetId, kind: 'page', address: '' })
+}
+
+/** Whether sites' service workers may answer for the next pages there. */
+export function keepWorkersOut(session: Session, isOut: boolean): void {
+  session.tell('Network.setBypassServiceWorker', { bypass: isOut })
+  session.tell(isOut ? 'Network.enable' : 'Network.disable')
 }

@@ -252,6 +252,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
         formLoads: new Set(),
         news,
         opener,
+        isWithoutWorkers: opener?.isWithoutWorkers ?? false,
       }
       held.set(targetId, one)
       watchParts(one, pipe, {

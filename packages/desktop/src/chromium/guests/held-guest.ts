@@ -32,6 +32,8 @@ export type HeldGuest = {
   /** For a window that a page opened: the guest that opened it, and what its element will report. */
   opener?: HeldGuest
   request?: string
+  /** Sites' service workers don't answer for its next pages. */
+  isWithoutWorkers: boolean
 }
 
 export type GuestPart = {

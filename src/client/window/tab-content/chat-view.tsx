@@ -77,15 +77,15 @@ function useTellWidth(row: HTMLElement | null): void {
 type ConversationProps = { children: ReactNode; group?: string; row: HTMLElement | null }
 
 /**
- * Makes the conversation inert while its tabs cover it, so that nobody types into a hidden box. It is a separate component, so that a page
- * beside the chat doesn't re-render the rest.
+ * Makes the conversation inert while its tabs cover it, so that nobody types into a hidden box. An open card would still stand out over them. It is a
+ * separate component, so that a page beside the chat doesn't re-render the rest.
  */
 function Conversation({ children, group, row }: ConversationProps) {
   // With tabs beside the chat, the small windows are above those.
   const hasTabsOut = useAtomValue(shownTabAtom)(group ?? '') !== undefined
   return (
     <div
-      className={cn('flex min-w-0 flex-1 flex-col', hasTabsOut && '[--small-windows:0px]')}
+      className={cn('flex min-w-0 flex-1 flex-col inert:overflow-clip', hasTabsOut && '[--small-windows:0px]')}
       inert={useIsCovered(group, row)}
       onKeyDownCapture={leaveEmptyComposer}
     >

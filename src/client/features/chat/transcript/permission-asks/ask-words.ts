@@ -63,13 +63,15 @@ export function elsewhereLine({ answered, computer }: Elsewhere): string {
     : `You answered from ${answered.by}. ${computer} needs to be on for it to take effect.`
 }
 
-/** Says what a yes allows. */
+/** Says what a yes allows, or, for a page, what the person has to do there themselves: passwords are emptied before an agent gets it. */
 export function reachLine({ isFile, isNew, kind }: Pick<PermissionAsk, 'isFile' | 'isNew' | 'kind'>): string {
   if (isFile) return 'Tesselwick will be able to read and change it.'
   if (isNew) return `Tesselwick will make this folder, and be able to ${FOLDER_GIVES}.`
-  return { folder: `Tesselwick will be able to ${FOLDER_GIVES}.`, app: 'Tesselwick will be able to see and use what’s in it.', page: '' }[
-    kind
-  ]
+  return {
+    folder: `Tesselwick will be able to ${FOLDER_GIVES}.`,
+    app: 'Tesselwick will be able to see and use what’s in it.',
+    page: 'If you fill in a form there, send it yourself.',
+  }[kind]
 }
 
 /**

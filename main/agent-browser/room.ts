@@ -26,6 +26,7 @@ import { DEVICES_REFUSED, PAGE_WAS_KEPT, downloadNews } from './follow-up/page-n
 import { createBrowserProcedures } from './procedures.ts'
 import { closeAgentBrowserSessionsForSessions, closeAgentBrowserSessionsOfEndedApps, closeSocketDir } from './program/daemons.ts'
 import { agentBrowserSocketDir } from './program/places.ts'
+import { leaveAsBefore } from './window-command/left-pages.ts'
 import { keepWorkersOut, letWorkersInAgain } from './window-command/service-workers.ts'
 import { createWindowCapabilities } from './window-command/window-capabilities.ts'
 
@@ -78,6 +79,7 @@ export function agentBrowserRoom({ activity, groupOfTab, leftOutOf, onLeftOut, w
       },
     ],
     follows() {
+      leaveAsBefore()
       const stops = [
         onLeftOut((chatId) => void chatTabs.noteLeftOut(chatId).catch(capture)),
         publisher.subscribe('session.done', ({ id: chatId, sessionId }) => {

@@ -436,8 +436,8 @@ test('a page that the agent left to the person is closed to it until they are do
   const read = () => ask('Runtime.evaluate', { expression: 'password.value' }, sessionId)
   let isBusy = true
   personsPages.leave(tabId, async () => isBusy)
-  expect((await read()).error?.message).toContain('You left this page to the user')
-  expect((await ask('Fetch.enable', {}, sessionId)).error?.message).toContain('You left this page to the user')
+  expect((await read()).error?.message).toContain('left to the user until they press Done')
+  expect((await ask('Fetch.enable', {}, sessionId)).error?.message).toContain('left to the user until they press Done')
   // The program then opens the address in a tab of its own.
   const elsewhere = await ask('Page.navigate', { url: 'https://site.test/' }, sessionId)
   expect(elsewhere.error?.message).toContain('The user is filling in this page')

@@ -6,6 +6,7 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { holders, type Holds } from '../../base/at-stake.ts'
 import { publisher } from '../../base/publisher.ts'
+import { personsPages } from '../../guests/persons-pages.ts'
 import { createActs, FIRST_LOOK_MS, KEPT_ACT_TABS } from './acts.ts'
 import { openChatTabs } from './chat-tabs.fixture.ts'
 import { CHAT_HIDDEN_TAB_CAP } from './closing.ts'
@@ -185,6 +186,9 @@ test('a tab that holds what the person entered closes only with a chat that they
   await tabs.closeTabsOverCap(chatId)
   expect(window.tabs).toHaveLength(CHAT_HIDDEN_TAB_CAP + 1)
   expect(await tabs.whyNotClose(chatId, form!)).toContain('The user has entered something')
+  const takeBack = personsPages.leave(others[0], async () => true)
+  expect(await tabs.whyNotClose(chatId, others[0])).toContain('left to the user')
+  takeBack()
   await tabs.closeTabsOfTurn(own)
   expect(window.tabs.map(({ id }) => id)).toEqual([form])
   await tabs.closeChatTabs(chatId, { trashed: false })

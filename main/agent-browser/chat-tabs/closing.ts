@@ -3,6 +3,7 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { lostUnasked } from '../../base/at-stake.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
+import { PAGE_IS_LEFT_TO_PERSON, personsPages } from '../../guests/persons-pages.ts'
 import type { Acts } from './acts.ts'
 import { getChatState, updateChatState } from './chat-state.ts'
 import type { ChatPageTab, ChatTabs, ClosedTab, OpenedTab } from './contracts.ts'
@@ -56,13 +57,13 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
     })
 
   /**
-   * Closes the tabs one by one until a window fails to, and returns those that closed. Tabs that the person used, or that hold what they
-   * entered, stay unless the chat goes to the trash: the person was asked about that.
+   * Closes the tabs one by one until a window fails to, and returns those that closed. Tabs that the person used, that were left to them, or that
+   * hold what they entered, stay unless the chat goes to the trash: the person was asked about that.
    */
   async function closeEach(chatId: ChatId, tabs: readonly OpenedTab[], { trashed = false } = {}): Promise<Set<string>> {
     const closed = new Set<string>()
     for (const { id } of tabs) {
-      if (!trashed && (await holdsEntries(id))) continue
+      if (!trashed && ((await personsPages.isInUse(id)) || (await holdsEntries(id)))) continue
       // Meanwhile the person may have started to use the tab, or its agent may have closed it.
       const now = (await getChatState(chatId)).openedTabs.find((tab) => tab.id === id)
       if (!now || (now.usedByPerson && !trashed)) continue
@@ -127,6 +128,7 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
     async whyNotClose(chatId: ChatId, targetId: string): Promise<string | undefined> {
       if (!(await getChatState(chatId)).openedTabs.some(({ id }) => id === targetId))
         return 'The user opened this tab, so only they can close it. Leave it open.'
+      if (await personsPages.isInUse(targetId)) return PAGE_IS_LEFT_TO_PERSON
       return (await holdsEntries(targetId)) ? 'The user has entered something in this tab that would be lost. Leave it open.' : undefined
     },
     async closeTab(chatId: ChatId, targetId: string): Promise<boolean> {

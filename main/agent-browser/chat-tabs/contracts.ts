@@ -88,7 +88,7 @@ export type ChatTabs = {
   forgetOpenedTabs(chatId: ChatId, targetIds: ReadonlySet<string>): Promise<void>
   /** Returns the tabs that the app closed by itself and that the session hasn't been told of yet, and clears the list. */
   takeClosedTabs(chatId: ChatId, sessionId: SessionId): Promise<ClosedTab[]>
-  /** Tells an agent why it may not close a tab: the person opened it, or has entered something there. */
+  /** Tells an agent why it may not close a tab: the person opened it, was left it, or has entered something there. */
   whyNotClose(chatId: ChatId, targetId: string): Promise<string | undefined>
   /** Closes a tab for an agent, through the window. Returns whether a window did it. */
   closeTab(chatId: ChatId, targetId: string): Promise<boolean>

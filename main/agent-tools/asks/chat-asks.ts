@@ -111,6 +111,15 @@ export class ChatAsks {
     return device === this.device && this.#noted.of(chatId, id) !== undefined
   }
 
+  /** The tabs in which this computer's unfinished asks have the person do something, in all chats. */
+  pagesAskedFor(): { askId: string; chatId: ChatId; tab: string }[] {
+    return this.#noted
+      .all()
+      .flatMap(({ ask, chat }) =>
+        ask.kind === 'permission' && ask.on === 'page' ? [{ askId: ask.id, chatId: chat, tab: ask.target }] : [],
+      )
+  }
+
   /** Asks for a folder, an app or a tab, and returns the ask's id. Sessions that ask for the same thing share one ask. */
   recordAsk(wanted: PermissionWanted): Promise<string> {
     const { asker, kind, target } = wanted

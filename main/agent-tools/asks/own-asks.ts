@@ -50,9 +50,13 @@ export class OwnAsks {
   former(): { asks: OwnAsks; device: DeviceId; noted: Noted[] }[] {
     return formerDevices(getWorkspaceConfig().workspaceMachineDir, this.#device).flatMap((device) => {
       const asks = new OwnAsks(device)
-      const all = Array.from(asks.#all().values())
+      const all = asks.all()
       return all.length ? [{ asks, device, noted: all }] : []
     })
+  }
+
+  all(): Noted[] {
+    return Array.from(this.#all().values())
   }
 
   of(chatId: ChatId, askId: string): AskRecord | undefined {

@@ -1076,6 +1076,25 @@ test('who clicks again into the field that has the focus writes on there after a
   await vi.waitFor(async () => expect(await valueOf(guest, '[street.value, city.value]')).toEqual(['abc', 'Bern']))
 })
 
+test('who clicks again into the field that has the focus in a frame writes on there after an agent has clicked in another page', async () => {
+  const { window, guest } = await openGuest(`${site.address}/framed`, 'one')
+  const { guest: other } = await openGuest(`http://third.localhost:${site.port}/field`, 'two', window)
+  const frames = new Set<string>()
+  guest.onCommandEvent((_event, _params, frame) => frame && frames.add(frame))
+  await pressUntil(window, { x: 20, y: 80 }, () => valueOf(guest, `document.activeElement.id === 'frame'`))
+  await window.run('own.focus()')
+  await other.click({ x: 20, y: 20 })
+  for (const _time of [1, 2]) await press(window, { x: 20, y: 80 })
+  // On a busy computer, the app hears only now that the agent's page has taken the keyboard for the click.
+  const taken = JSON.stringify({ kind: 'keyboard', id: 'two', isTaken: true })
+  await window.run(`void dispatchEvent(new CustomEvent('tesselwick-guest', { detail: ${JSON.stringify(taken)} }))`)
+  await wait(200)
+  await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', text: 'a', key: 'a' })
+  const [frame] = frames
+  const written = () => guest.command('Runtime.evaluate', { expression: 'field.value' }, frame)
+  await vi.waitFor(async () => expect(await written()).toMatchObject({ result: { value: 'a' } }))
+})
+
 test('an agent’s key comes up again after the person has written on elsewhere in the same page', async () => {
   entries = `<input id="street" ${ON_TOP}><input id="city">`
   const { window, guest } = await openGuest(`${site.address}/entries`)

@@ -2,6 +2,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { browserOfCalls } from '../agent-tools/bash-call/bash-services.ts'
 import { pageOfAsk } from '../agent-tools/asks/services.ts'
 import { chatAsks } from '../agent-tools/asks/chat-asks.ts'
+import { isBusyWith } from '../agent-tools/asks/open-asks.ts'
 import { taskBrowser } from '../agent/tasks/services.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { publisher } from '../base/publisher.ts'
@@ -26,7 +27,6 @@ import { DEVICES_REFUSED, PAGE_WAS_KEPT, downloadNews } from './follow-up/page-n
 import { createBrowserProcedures } from './procedures.ts'
 import { closeAgentBrowserSessionsForSessions, closeAgentBrowserSessionsOfEndedApps, closeSocketDir } from './program/daemons.ts'
 import { agentBrowserSocketDir } from './program/places.ts'
-import { leaveAsBefore } from './window-command/left-pages.ts'
 import { keepWorkersOut, letWorkersInAgain } from './window-command/service-workers.ts'
 import { createWindowCapabilities } from './window-command/window-capabilities.ts'
 
@@ -79,7 +79,8 @@ export function agentBrowserRoom({ activity, groupOfTab, leftOutOf, onLeftOut, w
       },
     ],
     follows() {
-      leaveAsBefore()
+      // Cards are still up after a restart, before any page has come back.
+      for (const { askId, chatId, tab } of chatAsks().pagesAskedFor()) personsPages.leave(tab, () => isBusyWith(chatId, askId))
       const stops = [
         onLeftOut((chatId) => void chatTabs.noteLeftOut(chatId).catch(capture)),
         publisher.subscribe('session.done', ({ id: chatId, sessionId }) => {

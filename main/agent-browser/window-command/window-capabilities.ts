@@ -3,6 +3,7 @@ import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { z } from 'zod'
 import { ListedTabSchema, type ListedTab } from '../../../src/shared/browser/chat-tabs.ts'
 import { matchScreen } from '../../../src/shared/screen-routes.ts'
+import { isBusyWith } from '../../agent-tools/asks/open-asks.ts'
 import { type Capability, CapabilityFailure, defineCapability, type Where } from '../../agent-tools/capabilities/capability.ts'
 import { outcomesText, renderOutcomes } from '../../agent-tools/command-program/outcomes.ts'
 import { personsPages } from '../../guests/persons-pages.ts'
@@ -10,7 +11,6 @@ import type { CallContext } from '../../shell/contracts.ts'
 import { shellPathIn } from '../../shell/paths/layout.ts'
 import { agentSpellingOfFileUrls } from '../chat-tabs/file-url-spelling.ts'
 import { duringTurns } from '../during-turns.ts'
-import { leaveWithCard } from './left-pages.ts'
 import { isOnlyHere, loadAgain, standsStill } from './load-again.ts'
 import { keepWorkersOut } from './service-workers.ts'
 import { inWindow, isAddress, replace, type Showing, type Shown, showOne, WINDOW_COMMAND } from './show.ts'
@@ -139,7 +139,7 @@ async function waitInPage(
     const extra = { page: seen }
     const ask = await waiting.asks().recordAsk({ asker: { ...caller.asker, reason, title }, extra, kind: 'page', target: tab })
     recordRaisedAsk(ask)
-    leaveWithCard(tab, { askId: ask, chatId: caller.chatId })
+    personsPages.leave(tab, () => isBusyWith(caller.chatId, ask))
   } finally {
     takeBack()
   }

@@ -99,6 +99,8 @@ test('shows the person a page where only they can continue, and ends the turn', 
   expect(raisedAsks).toEqual(new Set(['ask-1']))
   // So is the window that "Sign in with …" opens.
   personsPages.noteOpened('popup', page)
+  // They may be unloaded and brought back meanwhile.
+  for (const tab of [page, 'popup']) personsPages.forget(tab)
   expect([page, 'popup'].map(personsPages.isLeft)).toEqual([true, true])
 })
 

@@ -77,15 +77,16 @@ function useTellWidth(row: HTMLElement | null): void {
 type ConversationProps = { children: ReactNode; group?: string; row: HTMLElement | null }
 
 /**
- * Makes the conversation inert while its tabs cover it, so that nobody types into a hidden box. An open card would still stand out over them. It is a
- * separate component, so that a page beside the chat doesn't re-render the rest.
+ * Makes the conversation inert while its tabs cover it, so that nobody types into a hidden box. It is a separate component, so that a page
+ * beside the chat doesn't re-render the rest.
  */
 function Conversation({ children, group, row }: ConversationProps) {
   // With tabs beside the chat, the small windows are above those.
   const hasTabsOut = useAtomValue(shownTabAtom)(group ?? '') !== undefined
   return (
     <div
-      className={cn('flex min-w-0 flex-1 flex-col inert:overflow-clip', hasTabsOut && '[--small-windows:0px]')}
+      // An open card would stand out over the tabs, and bring scroll bars, on which depends whether there is room for both.
+      className={cn('flex min-w-0 flex-1 flex-col overflow-clip', hasTabsOut && '[--small-windows:0px]')}
       inert={useIsCovered(group, row)}
       onKeyDownCapture={leaveEmptyComposer}
     >

@@ -316,7 +316,7 @@ test('nor from the sign-in windows that such a page opens, until the person is d
   }
   expect(accounts.asked.filter((path) => path.startsWith('/heard'))).toEqual([])
   await done.click()
-  await window.getByText('Seen.').waitFor()
+  await window.getByRole('region', { name: 'Messages' }).getByText('Seen.').waitFor()
   for (const left of [2, 1, 0]) {
     await signIns.first().click()
     await window.getByRole('button', { name: 'Reload' }).click()

@@ -63,7 +63,7 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
   async function closeEach(chatId: ChatId, tabs: readonly OpenedTab[], { trashed = false } = {}): Promise<Set<string>> {
     const closed = new Set<string>()
     for (const { id } of tabs) {
-      if (!trashed && ((await personsPages.isInUse(id)) || (await holdsEntries(id)))) continue
+      if (!trashed && ((await personsPages.isBusy(id)) || (await holdsEntries(id)))) continue
       // Meanwhile the person may have started to use the tab, or its agent may have closed it.
       const now = (await getChatState(chatId)).openedTabs.find((tab) => tab.id === id)
       if (!now || (now.usedByPerson && !trashed)) continue
@@ -128,7 +128,7 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
     async whyNotClose(chatId: ChatId, targetId: string): Promise<string | undefined> {
       if (!(await getChatState(chatId)).openedTabs.some(({ id }) => id === targetId))
         return 'The user opened this tab, so only they can close it. Leave it open.'
-      if (await personsPages.isInUse(targetId)) return PAGE_IS_LEFT_TO_PERSON
+      if (await personsPages.isBusy(targetId)) return PAGE_IS_LEFT_TO_PERSON
       return (await holdsEntries(targetId)) ? 'The user has entered something in this tab that would be lost. Leave it open.' : undefined
     },
     async closeTab(chatId: ChatId, targetId: string): Promise<boolean> {

@@ -380,10 +380,11 @@ test('a window opened by a page shows its address, even if a service worker answ
 })
 
 test('service workers that are kept out of a page answer neither for its frames nor for the windows that it opens', async () => {
-  const { window, guest } = await openGuest(`${site.address}/framed`)
+  const address = `http://served.localhost:${site.port}`
+  const { window, guest } = await openGuest(`${address}/framed`)
   const documents = heardBy(guest, 'document')
-  await loaded(guest, `${site.address}/framed`)
-  const frame = await vi.waitUntil(() => documents.find(({ address }) => address.endsWith('/inner'))?.frame)
+  await loaded(guest, `${address}/framed`)
+  const frame = await vi.waitUntil(() => documents.find(({ parent }) => parent !== undefined)?.frame)
   const run = async (expression: string, from = guest, of?: string) => {
     const ran = await from.command('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true }, of)
     return (ran as { result: { value: unknown } }).result.value
@@ -407,7 +408,7 @@ test('service workers that are kept out of a page answer neither for its frames 
   await vi.waitFor(async () => expect(await run(isServed, next)).toBe('/one false'))
 
   next.keepWorkersOut(false)
-  await next.load(`${site.address}/two`)
+  await next.load(`${address}/two`)
   await vi.waitFor(async () => expect(await run(isServed, next)).toBe('/two true'))
 })
 

@@ -1,22 +1,14 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { z } from 'zod'
+import { frameIdsOf } from '../../../guests/frame-ids.ts'
 import type { GuestRecord } from '../../../guests/registry.ts'
 
 /** A page that doesn't answer in time may contain unsaved input. */
 const FRAME_TIMEOUT_MS = 1000
 
-type Frames = { frame: { id: string }; childFrames?: Frames[] | undefined }
-const FramesSchema: z.ZodType<Frames> = z.object({
-  frame: z.object({ id: z.string() }),
-  get childFrames() {
-    return z.array(FramesSchema).optional()
-  },
-})
-const TreeSchema = z.object({ frameTree: FramesSchema }).transform(({ frameTree }) => idsIn(frameTree))
 const WorldSchema = z.object({ executionContextId: z.number() })
 const AnswerSchema = z.object({ result: z.object({ value: z.unknown() }) })
-const idsIn = ({ childFrames = [], frame }: Frames): string[] => [frame.id, ...childFrames.flatMap(idsIn)]
 
 /** Whether any frame of the page contains something that the person typed and hasn't sent. */
 export async function hasUnsavedInput({ contents, documents }: Pick<GuestRecord, 'contents' | 'documents'>): Promise<boolean> {
@@ -28,8 +20,7 @@ export async function hasUnsavedInput({ contents, documents }: Pick<GuestRecord,
 }
 
 async function partHasUnsavedInput(guest: Guest, part: string | undefined): Promise<boolean> {
-  const frames = TreeSchema.parse(await guest.command('Page.getFrameTree', {}, part))
-  for (const frameId of frames) if (await frameHasUnsavedInput(guest, frameId, part).catch(() => true)) return true
+  for (const frameId of await frameIdsOf(guest, part)) if (await frameHasUnsavedInput(guest, frameId, part).catch(() => true)) return true
   return false
 }
 

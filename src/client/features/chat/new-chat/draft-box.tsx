@@ -123,6 +123,7 @@ function FromLink({ isUp }: { isUp: boolean }) {
     <p
       className="mx-auto w-[min(var(--transcript-column),100%-50px)] pb-2 text-sm text-muted-foreground outline-none"
       data-keyboard-home
+      data-slot="from-link"
       ref={mark}
       tabIndex={-1}
     >

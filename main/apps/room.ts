@@ -8,6 +8,7 @@ import { appCapabilities } from './command/app-command.ts'
 import { followAppCatalog } from './directory/fetch.ts'
 import { appsForCards, appsForSessions } from './for-agents.ts'
 import { handleDirectoryIconRequest } from './icons/directory-icons.ts'
+import { goodbyesSaid } from './mcp/goodbyes.ts'
 import { followRemovals } from './procedures/change-apps.ts'
 import { appProcedures } from './procedures/procedures.ts'
 import { knownApps, subscribeApps } from './records/apps-store.ts'
@@ -25,6 +26,7 @@ export const appsRoom = {
     const stops = [followAppCatalog(), followSignIns(), followRemovals()]
     return () => stops.forEach((stop) => stop())
   },
+  leaving: () => [{ name: 'sessions of apps', withinMs: 1000, run: goodbyesSaid }],
   gives: [
     appsSource.from(appsForSessions),
     askedApps.from(appsForCards),

@@ -12,6 +12,7 @@ import { metClosedSocket } from '../connections/kept-sockets.ts'
 import { checkAppUrl } from '../../files/sites/check-app-url.ts'
 import { connectionError, McpFailure } from './failures.ts'
 import { fetchNamedBy, fetchSignedIn } from './fetch.ts'
+import { noteGoodbye } from './goodbyes.ts'
 import { createSchemaValidator } from './own-schemas.ts'
 
 /** How to reach a hosted server, and the credential to send. */
@@ -43,8 +44,10 @@ export async function withMcpClient<Value>(
   const headers: Record<string, string> =
     auth.kind === 'none' ? {} : auth.kind === 'bearer' ? { authorization: `Bearer ${auth.value}` } : { [auth.header]: auth.value }
   const run = () => {
+    const ask = authProvider ? fetchSignedIn(url, authProvider) : fetchNamedBy(url)
     const transport = new HostedTransport(url, {
-      fetch: authProvider ? fetchSignedIn(url, authProvider) : fetchNamedBy(url),
+      // The transport sends its goodbye as it closes, which ends all other requests.
+      fetch: (to, init) => ask(to, init?.method === 'DELETE' ? { ...init, signal: AbortSignal.timeout(GOODBYE_WITHIN_MS) } : init),
       // If one tool needs more permissions, the sign-in itself is still valid.
       onInsufficientScope: 'throw',
       ...(authProvider
@@ -61,8 +64,11 @@ export async function withMcpClient<Value>(
 /** Servers need not answer notifications at once. If a server hangs on one, nothing else ends the wait. */
 const WORD_TAKEN_WITHIN_MS = 60_000
 
+const GOODBYE_WITHIN_MS = 10_000
+
 /**
- * Reports an error if the stream of an answer breaks off, as when a server restarts or a proxy times out. The library would go on waiting.
+ * Ends its session on the server as it closes. Reports an error if the stream of an answer breaks off, as when a server restarts or a proxy
+ * times out. The library would go on waiting.
  */
 class HostedTransport extends StreamableHTTPClientTransport {
   override send(...[message, options]: Parameters<StreamableHTTPClientTransport['send']>): Promise<void> {
@@ -73,6 +79,10 @@ class HostedTransport extends StreamableHTTPClientTransport {
     }
     const requestSignal = asked === undefined ? AbortSignal.timeout(WORD_TAKEN_WITHIN_MS) : undefined
     return super.send(message, { ...options, onRequestStreamEnd, ...(requestSignal && { requestSignal }) })
+  }
+  override close(): Promise<void> {
+    noteGoodbye(this.terminateSession())
+    return super.close()
   }
 }
 const BROKEN_OFF = 'The server broke off its answer. What it was asked to do may be done all the same.'

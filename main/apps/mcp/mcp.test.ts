@@ -61,6 +61,23 @@ test('a tool is called, its answer simplified, and refused arguments are explain
   expect(asked.at(-1)).not.toHaveProperty('authorization')
 })
 
+test('each session ends on its server, also after a canceled call, and no call waits for that', async () => {
+  const told: unknown[] = []
+  const { url } = await startMcpServer({
+    tools: [{ name: 'slow', run: () => sleep(5000, 'Done') }],
+    guard({ headers, method }, response) {
+      response.setHeader('mcp-session-id', 'one')
+      if (method === 'DELETE') told.push([headers['mcp-session-id'], headers.authorization])
+      // It is never answered.
+      return method === 'DELETE'
+    },
+  })
+  const config = { url, auth: { kind: 'bearer', value: 'key' } } as const
+  const canceled = withMcpClient(undefined, config, (client) => callMcpTool(client, { name: 'slow', args: {} }), AbortSignal.timeout(500))
+  expect([(await canceled).ok, (await withMcpClient(undefined, config, listMcpTools)).ok]).toEqual([false, true])
+  await vi.waitFor(() => expect(told).toEqual(Array(2).fill(['one', 'Bearer key'])))
+})
+
 test('a connection that ended unnoticed is opened again', async () => {
   let isFirst = true
   const { url } = await startMcpServer({

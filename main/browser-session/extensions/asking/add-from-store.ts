@@ -6,11 +6,11 @@ import type { WebStore } from '../packages/web-store.ts'
 import {
   accessOf,
   coversOrigins,
-  DEBUGGER_REFUSED,
   joinAccess,
   newAccessLines,
   NO_ACCESS,
   permissionLines,
+  refusalOf,
   wantsDebugger,
   type Access,
 } from '../versions/access.ts'
@@ -57,8 +57,10 @@ export function createExtensionAsking({ extensions, extensionsDir, questions, re
 
   return {
     async confirmInstall({ icon, id, manifest, name }) {
-      const shown = accessOf(ManifestSchema.parse(typeof manifest === 'string' ? parseManifest(manifest) : manifest))
-      if (wantsDebugger(shown)) throw new Error(DEBUGGER_REFUSED)
+      const parsed = ManifestSchema.parse(typeof manifest === 'string' ? parseManifest(manifest) : manifest)
+      const refusal = refusalOf(parsed)
+      if (refusal) throw new Error(refusal)
+      const shown = accessOf(parsed)
       if (!(await questions.askWindows({ kind: 'add', name, icon, lines: permissionLines(shown) }))) return { action: 'deny' }
       await extensions.addBrowserExtension(id, await download(id), shown)
       return { action: 'allow' }
@@ -69,8 +71,8 @@ export function createExtensionAsking({ extensions, extensionsDir, questions, re
       if (!id) throw new Error('This is not the address of an extension in the Chrome Web Store')
       const checked = await download(id)
       // Without the store's page, only the package itself says which permissions it wants.
-      const { access: shown, icon, name } = await extensions.describePackage(checked)
-      if (wantsDebugger(shown)) throw new Error(DEBUGGER_REFUSED)
+      const { access: shown, icon, name, refusal } = await extensions.describePackage(checked)
+      if (refusal) throw new Error(refusal)
       if (!(await questions.askWindows({ kind: 'add', name, icon, lines: permissionLines(shown) }))) return false
       await extensions.addBrowserExtension(id, checked, shown)
       return true

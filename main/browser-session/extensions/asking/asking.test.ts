@@ -86,6 +86,18 @@ test('an extension is added from its store page once the person has seen what it
   await expect(other.confirmInstall(page())).rejects.toThrow('the package asks for more than its store page said')
 })
 
+test('the person is not asked about an extension that can’t run', async () => {
+  for (const [manifest, reason] of [
+    [{ ...MANIFEST, manifest_version: 2 }, 'made for older browsers'],
+    [{ ...MANIFEST, permissions: ['debugger'] }, 'control every page'],
+  ] as const) {
+    const app = await newBrowser(true, manifest)
+    await expect(app.confirmInstall(page(ID, manifest))).rejects.toThrow(reason)
+    await expect(app.addByAddress(ID)).rejects.toThrow(reason)
+    expect(app.asked).toEqual([])
+  }
+})
+
 test('the address of a store page is enough to add an extension, but no other address is', async () => {
   const yes = await newBrowser(true)
   expect(await yes.addByAddress(` https://chromewebstore.google.com/detail/notes/${ID}?hl=de `)).toBe(true)

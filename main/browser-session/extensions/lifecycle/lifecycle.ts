@@ -8,7 +8,7 @@ import { publisher } from '../../../base/publisher.ts'
 import type { DesktopAppChecks } from '../desktop-app/desktop-app-checks.ts'
 import type { CheckedPackage } from '../packages/verify-package.ts'
 import type { WebStore } from '../packages/web-store.ts'
-import { accessOf, DEBUGGER_REFUSED, joinAccess, newAccessLines, wantsDebugger, type Access } from '../versions/access.ts'
+import { accessOf, DEBUGGER_REFUSED, joinAccess, newAccessLines, refusalOf, wantsDebugger, type Access } from '../versions/access.ts'
 import { chooseVersion } from '../versions/choose-version.ts'
 import {
   addVersion,
@@ -44,7 +44,7 @@ export type BrowserExtensions = {
   /** Deletes an extension and everything that it stored. */
   removeBrowserExtension(id: string): Promise<void>
   /** Returns a package's name, icon and permissions before any of it is installed. */
-  describePackage(checked: CheckedPackage): Promise<{ name: string; icon: string | null; access: Access }>
+  describePackage(checked: CheckedPackage): Promise<{ name: string; icon: string | null; access: Access; refusal: string | undefined }>
   /** Installs a package from the store. `shown` is what its store page asked for and the person agreed to. */
   addBrowserExtension(id: string, checked: CheckedPackage, shown: Access): Promise<void>
 }
@@ -251,7 +251,7 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
       inTurn(TURNS, () =>
         lookInto(extensionsDir, checked, async (version) => {
           const { icon, name } = await describeVersion(version)
-          return { name, icon, access: accessOf(version.manifest) }
+          return { name, icon, access: accessOf(version.manifest), refusal: refusalOf(version.manifest) }
         }),
       ),
 

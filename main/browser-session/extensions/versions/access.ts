@@ -22,6 +22,13 @@ export const joinAccess = (one: Access, other: Access): Access => ({
  */
 export const wantsDebugger = ({ permissions }: Pick<Access, 'permissions'>): boolean => permissions.includes('debugger')
 export const DEBUGGER_REFUSED = 'It asks to control every page with the developer tools, which no extension may do here'
+export const OLDER_REFUSED = 'It is made for older browsers (manifest version 2), and today’s can’t run it'
+
+/** Why an extension can't be added, whatever the person agrees to. */
+export function refusalOf(manifest: Pick<Manifest, 'manifest_version' | 'permissions'>): string | undefined {
+  if (manifest.manifest_version < 3) return OLDER_REFUSED
+  return wantsDebugger(manifest) ? DEBUGGER_REFUSED : undefined
+}
 
 const unique = (...lists: readonly string[][]) => Array.from(new Set(lists.flat()))
 

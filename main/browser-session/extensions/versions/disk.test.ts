@@ -78,7 +78,7 @@ test('a version that is refused, or cannot be moved into place, does not change 
   const extensionsDir = newExtensionsDir()
   await addVersion(extensionsDir, ID, await packed('1.0', 'first'))
   const old = await packed('1.0', 'second', { manifest_version: 2 })
-  await expect(addVersion(extensionsDir, ID, old)).rejects.toThrow('the extension is made for an older browser')
+  await expect(addVersion(extensionsDir, ID, old)).rejects.toThrow('made for older browsers')
   const asking = await packed('1.0', 'second', { permissions: ['tabs'] })
   const refusal = ({ permissions }: { permissions: string[] }) => `asks for ${permissions.join()}`
   await expect(addVersion(extensionsDir, ID, asking, refusal)).rejects.toThrow('asks for tabs')

@@ -8,6 +8,7 @@ import { isExtensionId } from '../extension-id.ts'
 import { ManifestSchema, parseManifest, type Manifest } from '../manifest.ts'
 import { unpackPackage } from '../packages/unpack-package.ts'
 import type { CheckedPackage } from '../packages/verify-package.ts'
+import { OLDER_REFUSED } from './access.ts'
 import { compareExtensionVersions, type ExtensionVersion } from './version.ts'
 
 // The extensions folder holds `<id>/<version>_0` for each stored version. A version is added or removed by a single rename, so its folder
@@ -52,7 +53,7 @@ export function addVersion(
 ): Promise<ExtensionVersion> {
   return unpackAside(extensionsDir, checked, async (staging) => {
     const { manifest, version } = await readVersion(staging)
-    if (manifest.manifest_version < 3) throw new Error('the extension is made for an older browser')
+    if (manifest.manifest_version < 3) throw new Error(OLDER_REFUSED)
     const reason = refusal?.(manifest)
     if (reason) throw new Error(reason)
     const place = path.join(extensionsDir, id, `${version}_0`)

@@ -52,6 +52,13 @@ export function parseAgentBrowserArgs(args: readonly string[]): ParsedInvocation
   return { endOfOptions, globalFlags, subArgs, subcommand: subArgs[0]?.value }
 }
 
+/** The global flags of an invocation with their values. */
+export const globalWords = (args: readonly string[]): string[] =>
+  parseAgentBrowserArgs(args).globalFlags.flatMap(({ index, valueIndex }) => [
+    args[index],
+    ...(valueIndex === undefined ? [] : [args[valueIndex]]),
+  ])
+
 const longName = (word: string): string => (Object.hasOwn(FLAG_ALIASES, word) ? FLAG_ALIASES[word] : word)
 
 /** Whether the program treats the word as a global flag wherever it stands. */

@@ -1,7 +1,9 @@
 import { heldKey, isSentByAgent, isSentByApp, KEYS_KEPT_MS, type GuestPageNews } from '../../page/guest-news.ts'
+import { hideAppTime } from '../../page/hide-app-time.ts'
 import { keepListening } from '../../page/keep-listening.ts'
 import { watchGuest } from '../../page/watch-guest.ts'
 import { watchKeys } from '../../page/watch-keys.ts'
+import { watchZoom } from '../../page/watch-zoom.ts'
 import { OWN_WORLD, REPORT_NAME, reportFrom } from '../app-window.ts'
 import { LOCAL_HOST, withShownAddresses } from '../partitions/local-files.ts'
 import type { Pipe, Session } from '../pipe.ts'
@@ -69,9 +71,11 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
       if (name === REPORT_NAME) heard(part, JSON.parse(payload) as GuestPageNews, worlds.get(executionContextId) ?? part.targetId)
     })
     session.tell('Page.enable')
+    const source = `(${hideAppTime.toString()})(${isSentByApp.toString()})`
+    session.tell('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true })
     reportFrom(session, keepListening, {})
     reportFrom(session, watchKeys, { ...chords, keysKeptMs: KEYS_KEPT_MS }, heldKey, isSentByApp, isSentByAgent)
-    reportFrom(session, watchGuest, { localHost: LOCAL_HOST })
+    reportFrom(session, watchGuest, { localHost: LOCAL_HOST }, watchZoom)
   }
 
   watch(one.session, { targetId: one.targetId, kind: 'page', address: '' })

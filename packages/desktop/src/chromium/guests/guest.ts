@@ -215,6 +215,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files, 
     },
     hearPage(part, said, frame) {
       if (said.kind === 'escape') news.publish('escape', undefined)
+      else if (said.kind === 'zoom') news.publish('zoom', said.direction)
       else if (said.kind === 'chord') noteChord(one, window, said.at)
       else if (said.kind === 'stray') takeKey(one, window, said)
       else if (said.kind === 'refused') noteRefused(one, window)

@@ -69,14 +69,17 @@ export async function answerInterfaceFile(files: InterfaceFiles, request: Incomi
 
   if (wanted === '/.well-known/manifest.webmanifest') return send('application/manifest+json', JSON.stringify(manifest(files.appName)))
   if (wanted === '/icon.png') return send('image/png', files.icon)
-  const extension = path.extname(wanted) in TYPES ? path.extname(wanted) : ''
-  const file = fileWithin(files.folder, extension ? wanted : (files.page ?? 'index.html'))
+  // Below `assets` are only built files, of whatever type. The page must not answer in their place.
+  const isBuilt = wanted.startsWith('/assets/')
+  const extension = path.extname(wanted)
+  const isPage = !isBuilt && !(extension in TYPES)
+  const file = fileWithin(files.folder, isPage ? (files.page ?? 'index.html') : wanted)
   const body = await readFile(file).catch(() => undefined)
   if (!body) return response.writeHead(404).end()
-  if (!extension || extension === '.html')
+  if (isPage || extension === '.html')
     return send(TYPES['.html'], files.head ? body.toString().replace(/<head[^>]*>/i, (head) => head + files.head) : body)
   // The build puts a hash into the file names below `assets`.
-  return send(TYPES[extension], body, wanted.startsWith('/assets/') ? { 'cache-control': 'max-age=31536000, immutable' } : {})
+  return send(TYPES[extension] ?? 'application/octet-stream', body, isBuilt ? { 'cache-control': 'max-age=31536000, immutable' } : {})
 }
 
 /** Joining from the root, by the system's own rules, keeps every `..` inside the folder. */

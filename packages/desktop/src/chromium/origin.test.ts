@@ -1,9 +1,11 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test } from 'vitest'
-import { fileWithin } from './interface-files.ts'
+import { answerInterfaceFile, fileWithin } from './interface-files.ts'
 import { createOrigin, requestedRange } from './origin.ts'
 
 test.each([
@@ -48,3 +50,17 @@ test('content with a wrong length does not damage the next answers', async () =>
 test.each(['/..\\..\\above.json', '/../above.json', '/a/../../above.json'])('on Windows too, %s stays within the interface', (wanted) =>
   expect(fileWithin('D:\\app\\client', wanted, path.win32)).toBe('D:\\app\\client\\above.json'),
 )
+
+test('a built file of any type is sent as it is, and every other address gets the page', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'interface-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  mkdirSync(path.join(folder, 'assets'))
+  writeFileSync(path.join(folder, 'index.html'), 'the page')
+  writeFileSync(path.join(folder, 'assets/letters.new'), 'a font')
+  const files = { folder, appName: '', icon: Buffer.alloc(0), headers: {}, head: '' }
+  const server = http.createServer((request, response) => void answerInterfaceFile(files, request, response)).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  await new Promise((resolve) => server.once('listening', resolve))
+  const read = async (wanted: string) => (await fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}${wanted}`)).text()
+  expect(await Promise.all(['/assets/letters.new', '/letters.new', '/'].map(read))).toEqual(['a font', 'the page', 'the page'])
+})

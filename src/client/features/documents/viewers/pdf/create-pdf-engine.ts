@@ -1,4 +1,4 @@
-import { browserImageDataToBlobConverter, type FontFallbackConfig, type IPdfiumExecutor, PdfEngine } from '@embedpdf/engines'
+import { browserImageDataToBlobConverter, type IPdfiumExecutor, PdfEngine } from '@embedpdf/engines'
 import { FontCharset, PdfErrorCode, type PdfErrorReason, Task } from '@embedpdf/models'
 import PDFIUM_WASM_URL from '@embedpdf/pdfium/pdfium.wasm?url'
 import type { PdfiumAnswer, PdfiumCall, StartPdfium } from './pdf-worker.ts'
@@ -33,7 +33,7 @@ export async function createPdfEngine(onEnd: (error: Error) => void): Promise<Pd
     if (data.type === 'done') task?.resolve(data.value)
     else task?.fail(data.value)
   }
-  worker.postMessage({ wasm: new URL(PDFIUM_WASM_URL, location.href).href, fonts: pdfFonts() } satisfies StartPdfium)
+  worker.postMessage({ wasm: new URL(PDFIUM_WASM_URL, location.href).href, ...pdfFonts() } satisfies StartPdfium)
   await started.promise
 
   const call = (method: string, args: unknown[]): Call => {
@@ -56,8 +56,8 @@ export async function createPdfEngine(onEnd: (error: Error) => void): Promise<Pd
 
 const files = import.meta.glob<string>(
   [
-    '../../../../../../node_modules/@embedpdf/fonts-*/fonts/*-Regular.{otf,ttf}',
-    '../../../../../../node_modules/@embedpdf/fonts-latin/fonts/NotoSans-{Bold,BoldItalic,Italic}.ttf',
+    '../../../../../../node_modules/@embedpdf/fonts-{arabic,hebrew,jp,kr,sc,tc}/fonts/*-Regular.{otf,ttf}',
+    '../../../../../../node_modules/@expo-google-fonts/{arimo,cousine,tinos}/**/*_{400Regular,400Regular_Italic,700Bold,700Bold_Italic}.ttf',
   ],
   { eager: true, import: 'default', query: '?url' },
 )
@@ -68,23 +68,23 @@ function addressOf(name: string): string {
   return new URL(found[1], location.href).href
 }
 
-function pdfFonts(): FontFallbackConfig {
-  const latin = [
-    { url: addressOf('NotoSans-Regular') },
-    { url: addressOf('NotoSans-Italic'), italic: true },
-    { url: addressOf('NotoSans-Bold'), weight: 700 },
-    { url: addressOf('NotoSans-BoldItalic'), italic: true, weight: 700 },
-  ]
-  return {
-    fonts: {
-      [FontCharset.ARABIC]: addressOf('NotoNaskhArabic-Regular'),
-      [FontCharset.CHINESEBIG5]: addressOf('NotoSansHant-Regular'),
-      [FontCharset.GB2312]: addressOf('NotoSansHans-Regular'),
-      [FontCharset.HANGEUL]: addressOf('NotoSansKR-Regular'),
-      [FontCharset.HEBREW]: addressOf('NotoSansHebrew-Regular'),
-      [FontCharset.SHIFTJIS]: addressOf('NotoSansJP-Regular'),
-    },
-    // Without a default font, words in Greek or Cyrillic letters aren't drawn.
-    defaultFont: latin,
-  }
-}
+const stylesOf = (family: string) => [
+  { url: addressOf(`${family}_400Regular`) },
+  { url: addressOf(`${family}_400Regular_Italic`), italic: true },
+  { url: addressOf(`${family}_700Bold`), weight: 700 },
+  { url: addressOf(`${family}_700Bold_Italic`), italic: true, weight: 700 },
+]
+
+const pdfFonts = (): Pick<StartPdfium, 'fonts' | 'kinds'> => ({
+  fonts: {
+    [FontCharset.ARABIC]: addressOf('NotoNaskhArabic-Regular'),
+    [FontCharset.CHINESEBIG5]: addressOf('NotoSansHant-Regular'),
+    [FontCharset.GB2312]: addressOf('NotoSansHans-Regular'),
+    [FontCharset.HANGEUL]: addressOf('NotoSansKR-Regular'),
+    [FontCharset.HEBREW]: addressOf('NotoSansHebrew-Regular'),
+    [FontCharset.SHIFTJIS]: addressOf('NotoSansJP-Regular'),
+  },
+  // As wide as Arial, Times and Courier, with Greek and Cyrillic letters. Some PDFs name letters by their numbers in Arial. The later
+  // versions of Arimo's package have other numbers in italics.
+  kinds: { plain: stylesOf('Arimo'), serif: stylesOf('Tinos'), typewriter: stylesOf('Cousine') },
+})

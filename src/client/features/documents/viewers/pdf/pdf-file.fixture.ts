@@ -1,4 +1,5 @@
 type Page = {
+  font?: string
   /** The look of an annotation that covers each page, such as a filled-in field. A link leads to the middle of the page at index `to`. */
   over?: { kind: 'Link' | 'Square' | 'Widget'; drawing: string; to?: number }
   size?: string
@@ -6,14 +7,16 @@ type Page = {
   turn?: number
 }
 
+const MISSING_FONT = '/Subtype /TrueType /BaseFont /SomeMissingFont /Encoding /WinAnsiEncoding'
+
 /** A document with one line on each page, in a font that isn't embedded. */
-export function pdfOf(lines: readonly string[], { over, size = '600 800', turn = 0 }: Page = {}): string {
+export function pdfOf(lines: readonly string[], { font = MISSING_FONT, over, size = '600 800', turn = 0 }: Page = {}): string {
   const streams = lines.map((line) => `BT /F 24 Tf 40 700 Td (${line}) Tj ET`)
   const overPlace = 4 + lines.length * 2
   const objects = [
     `<< /Type /Catalog /Pages 2 0 R${over?.kind === 'Widget' ? ` /AcroForm << /Fields [${overPlace} 0 R] >>` : ''} >>`,
     `<< /Type /Pages /Count ${lines.length} /Kids [${lines.map((_, index) => `${4 + index * 2} 0 R`).join(' ')}] >>`,
-    '<< /Type /Font /Subtype /TrueType /BaseFont /SomeMissingFont /Encoding /WinAnsiEncoding >>',
+    `<< /Type /Font ${font} >>`,
     ...streams.flatMap((stream, index) => [
       `<< /Type /Page /Parent 2 0 R /Rotate ${turn} /MediaBox [0 0 ${size}] /Resources << /Font << /F 3 0 R >> >> /Contents ${5 + index * 2} 0 R${over ? ` /Annots [${overPlace} 0 R]` : ''} >>`,
       `<< /Length ${stream.length} >>\nstream\n${stream}\nendstream`,

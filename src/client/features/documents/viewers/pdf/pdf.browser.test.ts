@@ -115,6 +115,36 @@ test('a page that lies on its side in the file is shown as the file says', async
   await expect.poll(drawn).toEqual({ isRed: [false, true], shape: '1.33' })
 })
 
+test.each([
+  ['Times', '/Subtype /Type1 /BaseFont /Times-Roman', 'minimum', 133],
+  ['Helvetica', '/Subtype /Type1 /BaseFont /Helvetica', 'minimum', 135],
+  ['Courier', '/Subtype /Type1 /BaseFont /Courier-Bold', 'minimum', 140],
+  ['Times with a Russian letter', '/Subtype /Type1 /BaseFont /Times-Roman /Encoding << /Differences [1 /afii10097] >>', 'minim\\001', 113],
+  [
+    'Arial with numbers for letters',
+    '/Subtype /Type0 /BaseFont /Arial-ItalicMT /Encoding /Identity-H /DescendantFonts [<< /Type /Font /Subtype /CIDFontType2 /BaseFont /Arial-ItalicMT /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> >>]',
+    '\\000O',
+    46,
+  ],
+])('text in a font that a PDF doesn’t bring along is as wide as it should be: %s', async (_name, font, line, end) => {
+  const page = await openScene(import.meta.url, 'Pdfs')
+  await page.evaluate(
+    (url) => (window as unknown as { openPdf(url: string): void }).openPdf(url),
+    `data:application/pdf;base64,${btoa(pdfOf([line], { font }))}`,
+  )
+  const endOfText = () =>
+    page.evaluate(async () => {
+      const image = document.querySelector<HTMLImageElement>('[data-pdf-page-index="0"] img')
+      if (!image?.naturalWidth) return undefined
+      const context = new OffscreenCanvas(600, 800).getContext('2d')!
+      context.drawImage(image, 0, 0, 600, 800)
+      const { data } = context.getImageData(0, 0, 600, 800)
+      return Math.max(...Array.from({ length: 600 * 800 }, (__, at) => (data[at * 4]! < 128 ? at % 600 : 0)).filter(Boolean))
+    })
+  await expect.poll(endOfText).toBeGreaterThan(end - 2)
+  expect(await endOfText()).toBeLessThan(end + 2)
+})
+
 test('a PDF that forbids copying says so', async () => {
   const page = await openScene(import.meta.url, 'Pdfs')
   await page.evaluate(

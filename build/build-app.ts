@@ -16,6 +16,7 @@ const ALWAYS = [
   'build/classic-scripts.ts',
   'build/imports.ts',
   'build/window-output.ts',
+  'build/corrected-libraries.ts',
   'build/first-frame.ts',
   'build/quick-start.ts',
   'build/start-files.ts',

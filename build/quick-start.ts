@@ -1,5 +1,6 @@
 import { codes, constants, types } from 'micromark-util-symbol'
 import type { Plugin } from 'vite'
+import { correctedLibraries } from './corrected-libraries.ts'
 import { lateParts } from './late-parts.ts'
 
 const packages = (names: string) => new RegExp(`node_modules[\\\\/](?:${names})[\\\\/]`)
@@ -29,14 +30,7 @@ const late = lateParts()
  */
 const LATE_ICONS = { name: 'late-icons', test: /node_modules[\\/]lucide-react[\\/]/ }
 
-const REACT_DOM = /react-dom-client\.production\.js$/
-const EDITOR_MODEL = /prosemirror-model[\\/]dist[\\/]index\.js$/
-const COPIES = /@ungap[\\/]structured-clone[\\/]esm[\\/]index\.js$/
-const NAMED_SIGNS = /micromark-extension-cjk-friendly[a-z-]*[\\/]dist[\\/]/
-const SCHEMAS = /zod[\\/]v4[\\/]classic[\\/]schemas\.js$/
-
-/** Arranges the window's files and its page so that the frame is drawn soon, and the interface soon after it. */
-export const quickStart: Plugin = {
+const arrangement: Plugin = {
   name: 'quick-start',
   apply: 'build',
   config: () => ({
@@ -64,15 +58,6 @@ export const quickStart: Plugin = {
       return found && { ...found, id: found.id + READING }
     },
   },
-  transform: {
-    filter: { id: [REACT_DOM, EDITOR_MODEL, COPIES, NAMED_SIGNS, SCHEMAS] },
-    handler(code, id) {
-      // The browser can copy values by itself.
-      if (COPIES.test(id)) return { code: 'export default structuredClone', map: null }
-      if (NAMED_SIGNS.test(id)) return { code: withoutNames(code), map: null }
-      return { code: SCHEMAS.test(id) ? withoutJsonSchemas(code) : withoutStacks(code, id), map: null }
-    },
-  },
   transformIndexHtml: {
     order: 'post',
     handler: (html, { bundle }) =>
@@ -91,29 +76,42 @@ export const quickStart: Plugin = {
 const READING = '?reading'
 const READS_MARKDOWN = /markdown[\\/]syntax\.ts$|\?reading$/
 
-/**
- * Two libraries create errors as they load, and never throw them. For the stack of a single one, the browser reads its whole file a second
- * time.
- */
-const withoutStacks = (code: string, id: string) =>
-  REACT_DOM.test(id)
-    ? `const { stackTraceLimit } = Error; Error.stackTraceLimit = 0; ${code}\nError.stackTraceLimit = stackTraceLimit`
-    : // It only needs the stack's format, to recognise the engine.
-      code.replace('new Error("/")', '{ stack: "Error\\n at /" }')
-
 /** This library names the signs that it reads. The table of all names is larger than the library. */
-const withoutNames = (code: string) =>
-  code.replace(/\b(codes|constants|types)\.(\w+)/g, (_, table: string, name: string) => JSON.stringify(NAMES[table][name]))
 const NAMES: Record<string, Record<string, unknown>> = { codes, constants, types }
 
-/** Every schema carries code that describes it to a model as JSON. Windows only validate with schemas. */
-const withoutJsonSchemas = (code: string) =>
-  code
-    .replaceAll(/^ *inst\._zod\.processJSONSchema = .*;$/gm, '')
-    .replace(/^import \{ createStandardJSONSchemaMethod, createToJSONSchemaMethod \} from .*$/m, () => {
-      const refuse = `() => () => { throw new Error('A window describes no schema') }`
-      return `const createStandardJSONSchemaMethod = ${refuse}, createToJSONSchemaMethod = createStandardJSONSchemaMethod`
-    })
+const SCHEMAS = /zod[\\/]v4[\\/]classic[\\/]schemas\.js$/
+const refuse = `() => () => { throw new Error('A window describes no schema') }`
+
+const lighterLibraries: Plugin = {
+  apply: 'build',
+  ...correctedLibraries('lighter-libraries', [
+    // Two libraries create errors as they load, and never throw them. For the stack of a single one, the browser reads its whole file a second time.
+    {
+      inside: /react-dom-client\.production\.js$/,
+      words: /^[^]+$/,
+      by: (code) => `const { stackTraceLimit } = Error; Error.stackTraceLimit = 0; ${code}\nError.stackTraceLimit = stackTraceLimit`,
+    },
+    // It only needs the stack's format, to recognise the engine.
+    { inside: /prosemirror-model[\\/]dist[\\/]index\.js$/, words: /new Error\("\/"\)/, by: '{ stack: "Error\\n at /" }' },
+    // The browser can copy values by itself.
+    { inside: /@ungap[\\/]structured-clone[\\/]esm[\\/]index\.js$/, words: /^[^]+$/, by: 'export default structuredClone' },
+    {
+      inside: /micromark-extension-cjk-friendly[a-z-]*[\\/]dist[\\/]/,
+      words: /\b(codes|constants|types)\.(\w+)/g,
+      by: (_, table, name) => JSON.stringify(NAMES[table][name]),
+    },
+    // Every schema carries code that describes it to a model as JSON. Windows only validate with schemas.
+    { inside: SCHEMAS, words: /^ *inst\._zod\.processJSONSchema = .*;$/gm, by: '' },
+    {
+      inside: SCHEMAS,
+      words: /^import \{ createStandardJSONSchemaMethod, createToJSONSchemaMethod \} from .*$/m,
+      by: () => `const createStandardJSONSchemaMethod = ${refuse}, createToJSONSchemaMethod = createStandardJSONSchemaMethod`,
+    },
+  ]),
+}
+
+/** Arranges the window's files and its page so that the frame is drawn soon, and the interface soon after it. */
+export const quickStart = [arrangement, lighterLibraries]
 
 /**
  * Puts the styles into the page, so that its first frame waits for no file. The scripts come after the frame, since fetching and reading

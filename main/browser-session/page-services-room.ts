@@ -37,6 +37,7 @@ import { maySaveFile } from './guest-security/confine-local-pages.ts'
 import { createCertificateExceptions } from './guest-security/certificate-exceptions.ts'
 import { guardGuestSecurity } from './guest-security/guard-guest-security.ts'
 import { letPagesCopy } from './guest-security/page-copies.ts'
+import { getSitePastesStore, letPagesPaste } from './guest-security/page-pastes.ts'
 import { letPagesPrint } from './guest-security/page-prints.ts'
 import { createSecurityProcedures } from './guest-security/procedures.ts'
 import { createSignInRequests } from './guest-security/sign-in-requests.ts'
@@ -78,6 +79,8 @@ export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partiti
   const list = () => (downloads ??= createDownloadList({ ended: tellDownloadEnd, logger: log, store: getDownloadsStore(browserDir()) }))
   let appLinks: ReturnType<typeof getExternalAppLinksStore> | undefined
   const externalAppLinks = () => (appLinks ??= getExternalAppLinksStore(browserDir()))
+  let pastes: ReturnType<typeof getSitePastesStore> | undefined
+  const sitePastes = () => (pastes ??= getSitePastesStore(browserDir()))
   let siteCaptures: SiteCaptureStore | undefined
   const getSiteCaptures = () => (siteCaptures ??= openSiteCaptures(browserDir()))
   const captures = createPageCaptures({
@@ -153,6 +156,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partiti
   function forgetDecisions() {
     askForDownloads.forgetAnswers()
     externalAppLinks().set('allowed', [])
+    sitePastes().set('allowed', [])
     getSiteCaptures().set('sites', {})
     entries.forgetAll()
     scriptedSites.forgetAll()
@@ -222,6 +226,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partiti
       routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, mayDownload, refusesFile })
       guardGuestSecurity(pages, { exceptions, signIns })
       letPagesCopy(pages)
+      letPagesPaste(pages, { ask, store: sitePastes })
       letPagesPrint(pages)
       links.watchSession(pages)
       captures.listenForPageCapture(pages)

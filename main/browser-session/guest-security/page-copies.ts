@@ -28,8 +28,8 @@ export function letPagesCopy(session: Pick<Partition, 'guestScript'>): void {
   })
 }
 
-/** Once the person has gone on to something else, what they copy there must stay on the clipboard. */
-function isPressedByPerson(guest: Guest): boolean {
+/** Once the person has gone on to something else, what they copy there must stay on the clipboard, and is none of the page’s business. */
+export function isPressedByPerson(guest: Guest): boolean {
   const { entry, usedAt = 0 } = guests.get(guest.targetId) ?? {}
   if (!entry?.shown || !guest.state().hasFocus || isAgentsPage(entry.targetId)) return false
   return Date.now() - usedAt < PRESS_COUNTS_MS

@@ -233,12 +233,10 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     }
     if (!passesPersonsPage(method, asked)) {
       await checkTurn()
-      const theirs = (await personsPages.isInUse(targetId))
-        ? PAGE_IS_LEFT_TO_PERSON
-        : (await isAtPassword(targetId)) && PERSON_IS_AT_PASSWORD
+      const theirs = (await personsPages.whyClosed(targetId)) ?? ((await isAtPassword(targetId)) && PERSON_IS_AT_PASSWORD)
       if (theirs) throw new CdpRefusal(address === undefined ? theirs : PAGE_IS_FILLED_IN)
     }
-    if (isOwnScript(method, asked)) await Promise.all(personsPages.leftFrom(targetId).map((left) => personsPages.isInUse(left)))
+    if (isOwnScript(method, asked)) await Promise.all(personsPages.leftFrom(targetId).map((left) => personsPages.whyClosed(left)))
     if (address !== undefined) await checkNavigation(address, files)
     await putScriptsBack()
     const typing = typingChecked(method, asked)

@@ -501,8 +501,11 @@ async function inTopFrame(one: HeldGuest, call: Call) {
   const world = Array.from(parts.get(targetId)?.worlds ?? []).find(([, frame]) => frame === targetId)
   if (!world) return undefined
   const asked = session.send('Runtime.evaluate', { expression: `tesselwickKeys.${call}`, contextId: world[0] })
-  // The page may have closed.
-  return (await withinTimeout(asked.catch(() => undefined), awaitedMs(one, SETTLED_WITHIN_MS)))?.result.value as unknown
+  const answer = asked.then(
+    ({ result }) => result.value as unknown,
+    () => {}, // The page has closed.
+  )
+  return withinTimeout(answer, awaitedMs(one, SETTLED_WITHIN_MS))
 }
 /** While a page's next document is on its way, the browser holds back all calls to the page. The person's keys don't wait for that. */
 const awaitedMs = ({ guest }: HeldGuest, longest: number) => (guest?.state().stage === 'waiting' ? FRAMES_AWAITED_MS : longest)

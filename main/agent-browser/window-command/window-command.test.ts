@@ -52,6 +52,14 @@ test('shows pages, files and folders in front, with one line about each', async 
   expect((await run('list')).stdout).toContain(`${page}  page  https://x.test/`)
 })
 
+test('says what stays behind the page in which the person is busy', async () => {
+  const { run, window } = await openShell()
+  const tab = window.add()
+  window.act = () => ({ tabId: tab, isBehind: true })
+  for (const word of [tab, 'https://x.test/'])
+    expect((await run('show', word)).stdout).toContain('behind the page in which the user is busy')
+})
+
 test('shows something in place of a tab', async () => {
   const { run, window } = await openShell()
   const [tab, other] = [window.add(), window.add()]

@@ -7,9 +7,10 @@ export type TabTarget = { kind: 'page'; url?: string } | { kind: 'path'; path: s
 
 export type WindowTabAction =
   /** Without `show`, the tab opens in the background. */
-  | { action: 'open'; show: boolean; target: TabTarget }
+  | { action: 'open'; show: boolean; target: TabTarget; keeps?: readonly string[] }
   | { action: 'list' }
-  | { action: 'show'; tabId: string }
+  /** If one of the tabs in `keeps` is in front, it stays there. */
+  | { action: 'show'; tabId: string; keeps?: readonly string[] }
   /** Replaces the content of the tab. */
   | { action: 'replace'; tabId: string; target: TabTarget }
   /** Reloads the page of a tab that was unloaded while it was hidden. */
@@ -40,6 +41,8 @@ export const WindowTabAnswerSchema = z.object({
   requestId: z.string(),
   /** The tab that was opened, or that now shows the requested content. */
   tabId: z.string().optional(),
+  /** Something else stays in front of what was to be shown. */
+  isBehind: z.boolean().optional(),
   /** In the order of the strip. */
   tabs: z.array(ListedTabSchema).optional(),
   /** Why the request failed, in words for the agent. */

@@ -40,7 +40,9 @@ const THEIRS: TabAnswer = { error: 'That tab is the user’s own, so it stays op
  */
 type Way = 'now' | 'in its chat' | 'once opened' | 'behind'
 
-async function wayToShow(group: string | undefined, services: WindowTabAsksServices): Promise<Way> {
+async function wayToShow(group: string | undefined, services: WindowTabAsksServices, keeps: readonly string[] = []): Promise<Way> {
+  const inFront = group === undefined ? undefined : services.windowTabs.selectedTabIn(group)
+  if (inFront && keeps.includes(inFront.id)) return 'behind'
   const busy = await services.busyIn()
   // With tabs, a small window covers more of the screen below.
   if (group !== undefined && services.isInSmallWindow(group)) {
@@ -80,10 +82,10 @@ export async function actOnTab(ask: WindowTabRequest, services: WindowTabAsksSer
     case 'show': {
       const tab = tabOf(ask.tabId)
       if (!tab) return GONE
-      const way = await wayToShow(tab.group, services)
+      const way = await wayToShow(tab.group, services, ask.keeps)
       bringUp(tab.group, way, openers)
       if (way !== 'behind') windowTabs.select(tab.id)
-      return { tabId: ask.tabId }
+      return { tabId: ask.tabId, ...(way === 'behind' && { isBehind: true }) }
     }
     case 'restore':
       return pages.restore(ask.tabId) ? { tabId: ask.tabId } : GONE
@@ -96,19 +98,21 @@ export async function actOnTab(ask: WindowTabRequest, services: WindowTabAsksSer
       if (!replacing) return GONE
       const { group: owner } = replacing
       const isUsed = owner !== undefined && windowTabs.selectedTabIn(owner) === replacing && (await services.busyIn())?.isInTab === true
-      return openTarget(ask.target, { group: owner, ...(!isUsed && { replacing }), show: false }, services)
+      return openTarget(ask.target, { group: owner, ...(!isUsed && { replacing }), way: 'behind' }, services)
     }
-    case 'open':
-      return openTarget(ask.target, { group, show: ask.show }, services)
+    case 'open': {
+      const way = ask.show ? await wayToShow(group, services, ask.keeps) : 'behind'
+      const opened = await openTarget(ask.target, { group, way }, services)
+      return { ...opened, ...(ask.show && way === 'behind' && { isBehind: true }) }
+    }
   }
 }
 
-type Wanted = { group: string | undefined; replacing?: WindowTab; show: boolean }
+type Wanted = { group: string | undefined; replacing?: WindowTab; way: Way }
 
 async function openTarget(target: TabTarget, wanted: Wanted, services: WindowTabAsksServices): Promise<TabAnswer> {
   const { openers, pages, windowTabs } = services
-  const { group, replacing } = wanted
-  const way = wanted.show ? await wayToShow(group, services) : 'behind'
+  const { group, replacing, way } = wanted
   if (target.kind === 'path') {
     const href = await openers.addressOfPath(target.path, group)
     if (href === undefined) return { error: `Nothing at “${target.path}”` }

@@ -18,7 +18,7 @@ const here = chatHref(CHAT)
 const click = { altKey: false, ctrlKey: false, metaKey: false, preventDefault() {}, shiftKey: false }
 
 type Window = ReturnType<typeof standAt>
-type Around = { busy?: Busy; given?: string[]; isNarrow?: boolean; isSmall?: boolean }
+type Around = { busy?: Busy; keeps?: string[]; given?: string[]; isNarrow?: boolean; isSmall?: boolean }
 const actOn = async (
   window: Window,
   ask: WindowTabAction & Pick<WindowTabRequest, 'chatId'>,
@@ -77,6 +77,8 @@ test.each([
   ['writes a message elsewhere', OTHER_CHAT, { busy: inMessage }, 'waits'],
   ['writes in the tab beside the chat', CHAT, { busy: inTab }, 'behind'],
   ['writes a message beside it', CHAT, { busy: inMessage }, 'shown'],
+  ['was led to the page by a card', CHAT, { keeps: [page.id] }, 'behind'],
+  ['was led to another page', CHAT, { keeps: ['other'] }, 'shown'],
   ['writes a message that it would cover', CHAT, { busy: inMessage, isNarrow: true }, 'once opened'],
   ['writes below the chat’s small window', OTHER_CHAT, { busy: inMessage, isSmall: true }, 'once opened'],
   ['writes in the chat’s small window', OTHER_CHAT, { busy: { ...inMessage, smallWindow: CHAT }, isSmall: true }, 'waits'],
@@ -93,11 +95,12 @@ test.each([
       way === 'behind' ? [`${page.url} *`, address] : [page.url, `${address} *`],
       way !== 'behind' && way !== 'once opened',
     ]
-    await actOn(window, { action: 'open', chatId: CHAT, show: true, target }, around)
+    const { keeps = [] }: Around = around
+    await actOn(window, { action: 'open', chatId: CHAT, show: true, target, keeps }, around)
     expect([window.strip(), window.group(), window.isPaneOpen()]).toEqual(expected)
     const shown = window.windowTabs.state().tabs.find(({ id }) => id !== page.id)!
     window.windowTabs.select(page.id)
-    await actOn(window, { action: 'show', chatId: CHAT, tabId: shown.id }, around)
+    await actOn(window, { action: 'show', chatId: CHAT, tabId: shown.id, keeps }, around)
     expect([window.strip(), window.group(), window.isPaneOpen()]).toEqual(expected)
   }
 })

@@ -21,5 +21,6 @@ test.each([
     return { exitCode: 0, stdout: own[1] === 'attr' ? `${field[own[3] ?? ''] ?? ''}\n` : '', stderr: '' }
   }
   expect(await asWritten(words, run)).toEqual(expected)
-  if (words.includes('@e1')) expect(asked.at(-1)).toEqual(['focus', '@e1'])
+  const named = words.filter((word) => word.startsWith('@'))
+  expect(asked.filter(([word]) => word === 'focus')).toEqual(named.map((selector) => ['focus', selector]))
 })

@@ -26,7 +26,8 @@ export function takeWindowChords(keys: KeyTarget, { platform, isSetupUp, waits, 
     const { key, code, keyCode, altKey: alt, ctrlKey: control, metaKey: meta, shiftKey: shift } = event
     const chord = chordOf({ key, code, keyCode, alt, control, meta, shift }, state)
     if (!chord) return
-    event.preventDefault()
+    // So the browser also takes back its own zoom of the window, which it keeps for good. Nothing else in the app could.
+    if (chord !== 'actualSize') event.preventDefault()
     event.stopImmediatePropagation()
     press({ chord, isRepeat: event.repeat })
   }

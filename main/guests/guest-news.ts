@@ -24,6 +24,8 @@ export type GuestEvents = {
   thumb: { direction: 'back' | 'forward' }
   /** The person pressed Escape in the page, which didn't use the key itself. */
   escape: object
+  /** The person turned the wheel with Ctrl over the page, which didn't use that itself. */
+  zoom: { direction: 'in' | 'out' }
 }
 
 type NewsOf<Name extends keyof GuestEvents> = { name: Name; event: GuestEvents[Name] }
@@ -71,6 +73,7 @@ export function forwardGuestEvents(entry: GuestEntry, guest: Guest): void {
   )
   guest.on('menu', ({ x, y }) => tell('menu', { x, y }))
   guest.on('escape', () => tell('escape', {}))
+  guest.on('zoom', (direction) => tell('zoom', { direction }))
   guest.on('input', ({ button, kind }) => {
     if (button === 'back' || button === 'forward') tell('thumb', { direction: button })
     else if (kind === 'press') tell('press', {})

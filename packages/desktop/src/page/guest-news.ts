@@ -1,4 +1,5 @@
 import type { GuestMenu } from '../types/guests.ts'
+import type { ZoomDirection } from './watch-zoom.ts'
 
 /** The event of the window's page through which its guest elements reach the main process. */
 export const GUEST_NEWS = 'tesselwick-guest'
@@ -43,6 +44,7 @@ export type GuestPageNews =
   | { kind: 'blur' }
   | { kind: 'fullScreen'; isFullScreen: boolean }
   | { kind: 'escape' }
+  | { kind: 'zoom'; direction: ZoomDirection }
   /** `pressedAt` says when the person pressed a button of the mouse, in milliseconds since 1970. */
   | ({ kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number; pressedAt?: number } & KeyUse)
   | { kind: 'menu'; menu: PageMenu }

@@ -1,5 +1,6 @@
 import type { EntryNews, GuestPageNews, KeyUse, PageMenu } from './guest-news.ts'
 import type { GuestKeys } from './watch-keys.ts'
+import type { watchZoom } from './watch-zoom.ts'
 
 /** The global in the script's own JavaScript world through which the main process calls it. */
 type GuestWatch = {
@@ -35,7 +36,7 @@ type GuestWatchOptions = { localHost: string }
  * Runs in every frame of a guest before its scripts, isolated from them. It is sent there as text, so it may use nothing from outside
  * itself.
  */
-export function watchGuest(report: (news: string) => void, { localHost }: GuestWatchOptions) {
+export function watchGuest(report: (news: string) => void, { localHost }: GuestWatchOptions, onZoom: typeof watchZoom) {
   const tell = (news: GuestPageNews) => report(JSON.stringify(news))
   const isTop = window === window.top
 
@@ -287,6 +288,7 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
     (event) => event.isTrusted && !keys.isAgents(event) && tellInput('wheel', event, { x: event.clientX, y: event.clientY }),
     passive,
   )
+  onZoom((direction) => tell({ kind: 'zoom', direction }), keys.isAgents)
 
   /** Fields that were password fields when the person entered them. The page may show their text by now. */
   const secret = new WeakSet<Element>()

@@ -233,6 +233,8 @@ export type GuestEvents = {
   chord: { chord: string; hold: (work: Promise<unknown>) => void }
   /** The person pressed Escape in the page, which didn't use it. */
   escape: void
+  /** The person turned the wheel with Ctrl over the page, which didn't use that. The app zooms the page. */
+  zoom: 'in' | 'out'
   /** What an agent did would have left the page, which may hold what the person entered. So it stays. */
   kept: void
   /** The page's process has ended. The guest still exists. */

@@ -244,6 +244,7 @@ export function handleGuestNews({ targetId, generation, name, event, state }: Gu
   pooled.news.publish(name, event as never)
   if (isNew) passKeyboardTo(targetId)
   else enterPage(pooled)
+  if (name === 'zoom') pooled.handle.stepZoom((event as GuestEvents['zoom']).direction)
   if (name === 'press') {
     keepKeyboardIn(pooled)
     closeWhatIsOpen()

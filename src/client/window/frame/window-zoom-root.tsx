@@ -1,3 +1,5 @@
+import { isSentByAgent } from '@tesselwick/desktop/page/guest-news.ts'
+import { watchZoom } from '@tesselwick/desktop/page/watch-zoom.ts'
 import { useAtomValue, useSetAtom } from 'jotai'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { appZoomAfter, type ZoomCommand } from '../../../shared/zoom.ts'
@@ -14,6 +16,7 @@ export function WindowZoomRoot({ children }: { children?: ReactNode }) {
   const zoom = useAtomValue(zoomAtom)
   useSyncZoom()
   useZoomCommands()
+  useZoomByWheel()
   return (
     <>
       <ZoomRoot>{children}</ZoomRoot>
@@ -36,6 +39,15 @@ function useZoomCommands() {
     })
     return () => gone.abort()
   }, [setZoom])
+}
+
+/** Over the window itself, Ctrl and the wheel do what the zoom commands do. */
+function useZoomByWheel() {
+  const setZoom = useSetAtom(zoomAtom)
+  useEffect(
+    () => watchZoom((direction) => setZoom((zoom) => appZoomAfter(direction === 'in' ? 'zoomIn' : 'zoomOut', zoom)), isSentByAgent),
+    [setZoom],
+  )
 }
 
 const TOAST_MS = 1200

@@ -52,7 +52,7 @@ function eachOnce<Read>(read: (text: string) => Read): (texts: readonly string[]
 }
 
 /** Without blank lines, which stand in any text. */
-const linesOf = (text: string): Parts =>
+export const linesOf = (text: string): Parts =>
   new Set(
     text
       .split('\n')

@@ -6,7 +6,7 @@ import type { MayBeOther, OpenSince, TextFiles } from './text-files.ts'
 /** Of more saves, the oldest count as one. */
 const MOST_SAVES = 50
 /** A save by the person: what the file held before it. */
-export type OwnSave = { before?: unknown }
+export type OwnSave = { before?: string | { text: string } }
 
 type Writing = {
   baseVersion: string

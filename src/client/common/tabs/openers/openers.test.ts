@@ -18,7 +18,7 @@ const here = chatHref(CHAT)
 const click = { altKey: false, ctrlKey: false, metaKey: false, preventDefault() {}, shiftKey: false }
 
 type Window = ReturnType<typeof standAt>
-type Around = { busy?: Busy; keeps?: string[]; given?: string[]; isNarrow?: boolean; isSmall?: boolean }
+type Around = { busy?: Busy; keeps?: readonly string[]; given?: string[]; isNarrow?: boolean; isSmall?: boolean }
 const actOn = async (
   window: Window,
   ask: WindowTabAction & Pick<WindowTabRequest, 'chatId'>,

@@ -216,6 +216,8 @@ export function watchKeys(
       answer(chord, event)
     }
     for (const each of event.composedPath()) each.addEventListener('keydown', afterPage, { once: true })
+    // Some pages keep the key from every later listener, but leave it to the browser.
+    setTimeout(() => event.defaultPrevented || answer(chord, event))
   }
 
   function onKey(event: KeyboardEvent) {

@@ -22,7 +22,9 @@ const PACKAGES = [
 /** Files for other systems, for building or for reading, and parts of these packages that the app never uses. */
 const LEFT_OUT = [
   '**/*.{d.ts,d.cts,d.mts,ts,map,zip,exe,cmd,ps1}',
-  '**/{CHANGELOG,CONTRIBUTING,README,readme,release-notes,eslint.config,tsconfig,Test}.*',
+  '**/{CHANGELOG,CONTRIBUTING,readme,release-notes,eslint.config,tsconfig,Test}.*',
+  // That of the picture library names the licences of its parts.
+  '!(@img)/**/README.*',
   '**/.*',
   '**/.*/**',
   // These would have to be compiled.

@@ -133,6 +133,7 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
           if (records.extensionRecord(id)?.disabled) continue
           await load(on, id, versions).catch((error: unknown) => logger.error(`extension ${id} could not be loaded`, error))
         }
+        await on.allLoaded()
         if (areSomeLost) records.settleLost()
         tellChange()
       }),
@@ -173,7 +174,6 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
           if (!(await on.isIdle(id))) continue
           logger.info(`extension ${id} updating ${version} to ${loadable.version}`)
           try {
-            await on.unload(id)
             await load(on, id, versions)
           } catch (error) {
             logger.error(`extension ${id} could not be updated`, error)
@@ -206,7 +206,6 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
         const required = joinAccess(records.requiredAccess(id), accessOf(awaiting.version.manifest))
         records.updateExtensionRecord(id, { required })
         if (!records.extensionRecord(id)?.disabled) {
-          if (runningOne(id)) await on.unload(id)
           loader.allow(id, [])
           await load(on, id, versions).finally(tellChange)
         } else tellChange()
@@ -264,7 +263,6 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
           if (wantsDebugger(manifest)) return DEBUGGER_REFUSED
           return newAccessLines(shown, accessOf(manifest)).length > 0 ? 'the package asks for more than its store page said' : undefined
         })
-        if (runningOne(id)) await on.unload(id)
         const previousVersion = records.extensionRecord(id)?.version ?? null
         records.updateExtensionRecord(id, {
           disabled: false,

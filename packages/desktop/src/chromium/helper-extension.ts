@@ -19,7 +19,7 @@ const MANIFEST = {
   manifest_version: 3,
   name: 'Tesselwick',
   version: '1.0',
-  permissions: ['downloads', 'downloads.ui', 'languageSettingsPrivate'],
+  permissions: ['downloads', 'downloads.ui', 'languageSettingsPrivate', 'management', 'settingsPrivate'],
   background: { service_worker: 'worker.js' },
 }
 const REPORT_NAME = 'tesselwickHeard'
@@ -91,7 +91,7 @@ export function createHelperExtension({ browser, session: sessionOf }: Pipe, fol
 }
 
 /** Returns the target of an extension's worker, which starts a moment after the extension has been loaded. */
-async function workerOf(browser: Session, id: string): Promise<string> {
+export async function workerOf(browser: Session, id: string): Promise<string> {
   for (const latest = Date.now() + WORKER_WITHIN_MS; Date.now() < latest; await wait(WORKER_LOOK_MS)) {
     const { targetInfos } = await browser.send('Target.getTargets', { filter: [{ type: 'service_worker' }] })
     const worker = targetInfos.find(({ url }) => url.startsWith(`chrome-extension://${id}/`))

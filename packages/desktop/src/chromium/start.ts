@@ -8,6 +8,7 @@ import { createDrawing } from '../drawing/create-drawing.ts'
 import { downloadsFolder } from '../system/downloads-folder.ts'
 import type { Desktop, DesktopOptions } from '../types/desktop.ts'
 import { createBridge } from './bridge.ts'
+import { keepExtensionProxy } from './extension-proxy.ts'
 import { createExtensions } from './extensions.ts'
 import { createGuests } from './guests/guests.ts'
 import { createHealth } from './health.ts'
@@ -41,6 +42,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const { appName, firstScript, interfaceFolder, page, headless = false, withoutGraphicsCard, onBrowserStarted: onStarted } = options
   const logger = options.logger.scope('desktop')
   const spellLanguages = await applySpellCheckerLanguages({ languages: options.languages ?? [], logger, profile: profile.folder })
+  const proxyOwner = await keepExtensionProxy(profile.folder, logger)
   const firstText = firstScript && (await readFile(fileWithin(interfaceFolder, firstScript), 'utf8'))
 
   const localSecret = openLocalSecret(options.profileFolder)
@@ -97,7 +99,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   }
   const partitions = createPartitions(room)
   const copies = join(options.profileFolder, 'extensions')
-  const extensions = createExtensions({ pipe: running.pipe, windows, helper, folder: copies, logger })
+  const extensions = createExtensions({ pipe: running.pipe, windows, helper, folder: copies, proxyOwner, logger })
   watchTargets(running.pipe, windows, guests)
   const { product: version, userAgent } = await running.version
   if (Number(/\/(\d+)/.exec(version)?.[1]) < OLDEST_BROWSER) {

@@ -42,6 +42,7 @@ export function createMemoryExtensions(): MemoryExtensions {
       done.push({ what: 'load', id: extension.id, with: folder })
       return extension
     },
+    allLoaded: async () => {},
     async unload(id) {
       found(id)
       loaded.delete(id)

@@ -8,9 +8,17 @@ import type { AppWindow } from './windows.ts'
 export type Extensions = {
   /** Whether their content scripts run in guests. */
   readonly reachGuests: boolean
-  /** Loads a folder with a manifest of version 3. The extension's id comes from the manifest's "key". Rejects with the browser's reason. */
+  /**
+   * Loads a folder with a manifest of version 3, in place of what is loaded of the same extension. Its id comes from the manifest's "key".
+   * Rejects with the browser's reason.
+   */
   load(folder: string, options?: { granted?: ExtensionAccess; installed?: ExtensionInstalled | null }): Promise<Extension>
-  /** Stops an extension, and keeps its stored data. */
+  /**
+   * Call once the installed extensions have been loaded. Until then, the proxy that one of them had set in the last run stays in force, so
+   * that no page loads without it.
+   */
+  allLoaded(): Promise<void>
+  /** Turns an extension off, with the proxy that it has set, and keeps its stored data. */
   unload(id: string): Promise<void>
   /** Removes the extension of a folder, whether it is loaded or not, with all its stored data. */
   remove(folder: string): Promise<void>

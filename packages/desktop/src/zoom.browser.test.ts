@@ -1,0 +1,54 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { OwnWindow } from './chromium/app-window.ts'
+import { createTestHome, heard, serveSite, startTestDesktop } from './testing/start-test-desktop.ts'
+
+const PAGE = `<title>Map</title><body style="margin:0"><div id="map" style="height:100px"></div><div id="list" style="height:100px"></div><script>
+  map.addEventListener('wheel', (event) => event.preventDefault(), { passive: false })
+  list.addEventListener('wheel', (event) => event.stopPropagation())
+</script>`
+
+test('Ctrl and the wheel zoom the page below them, unless it uses them itself, and never the whole window', async () => {
+  const home = await createTestHome()
+  const desktop = await startTestDesktop(home)
+  const site = await serveSite((_request, response) => response.setHeader('content-type', 'text/html').end(PAGE))
+  onTestFinished(async () => {
+    await desktop.stop()
+    site.stop()
+    await home.remove()
+  })
+  const window = await desktop.windows.open({ bootValues: {} })
+  await heard(window, 'ready')
+  const make = `(() => {
+    const { element } = createGuestElement({ id: 'map', partition: 'pages' })
+    element.style = 'display:block;width:300px;height:200px'
+    slot.append(element)
+  })()`
+  const [guest] = await Promise.all([desktop.capabilities.guests!.claim(window, 'map'), window.run(make)])
+  await guest.load(`http://localhost:${site.port}/`)
+  await vi.waitFor(() => expect(guest.state().title).toBe('Map'))
+
+  const zoomed: string[] = []
+  guest.on('zoom', (direction) => zoomed.push(direction))
+  const top = Number(await window.run('slot.getBoundingClientRect().top'))
+  const turn = (y: number, deltaY: number) =>
+    (window as OwnWindow).session.send('Input.dispatchMouseEvent', {
+      type: 'mouseWheel',
+      x: 50,
+      y: top + y,
+      deltaX: 0,
+      deltaY,
+      modifiers: 2,
+    })
+  await vi.waitFor(async () => {
+    await turn(150, -120)
+    expect(zoomed).toContain('in')
+  })
+  zoomed.length = 0
+  await turn(150, 120)
+  await vi.waitFor(() => expect(zoomed).toEqual(['out']))
+  await turn(50, 120)
+  await wait(300)
+  expect(zoomed).toEqual(['out'])
+  expect(await window.run('devicePixelRatio')).toBe(1)
+})

@@ -60,6 +60,8 @@ export type GuestPageNews =
    * moved the person's caret, which has to come back first.
    */
   | { kind: 'stray'; key: HeldKey; isCaretNeeded: boolean }
+  /** The focus may be in a closed shadow root, which the script can't look into. */
+  | { kind: 'closedRoot' }
   /** An agent's key has come here, where no agent acts, and did nothing. */
   | { kind: 'refused' }
 

@@ -167,7 +167,7 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
     } else if (isPassword(field) || field.autocomplete.includes('cc-')) theirSecrets.add(field)
   }
   function isInField(event: Event): boolean {
-    const [into] = event.composedPath()
+    const into = keys.about(event)
     return into instanceof HTMLElement && (into.isContentEditable || /^(?:input|select|textarea)$/.test(into.localName))
   }
   // An agent's keys can also paste.
@@ -179,7 +179,7 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
   addEventListener(
     'input',
     (event) => {
-      const [into] = event.composedPath()
+      const into = keys.about(event)
       if (!(into instanceof HTMLElement)) return
       const isTyped = event.isTrusted && event.timeStamp - wroteAt < TYPED_MS
       if (into instanceof HTMLInputElement) noteSecret(into, event, isTyped)
@@ -292,14 +292,7 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
 
   /** Fields that were password fields when the person entered them. The page may show their text by now. */
   const secret = new WeakSet<Element>()
-  addEventListener(
-    'focusin',
-    (event) => {
-      const [into] = event.composedPath()
-      if (into instanceof HTMLInputElement && into.type === 'password') secret.add(into)
-    },
-    passive,
-  )
+  keys.onFocus((at) => at instanceof HTMLInputElement && at.type === 'password' && secret.add(at))
   function menuAt(event: MouseEvent): PageMenu {
     const path = event.composedPath().filter((one): one is Element => one instanceof Element)
     const link = path.find((one): one is HTMLAnchorElement => /^(?:a|area)$/i.test(one.localName) && 'href' in one && Boolean(one.href))

@@ -39,6 +39,12 @@ export type GuestKeys = {
   lendCaret(): number
   /** The focused element, also within web components. */
   focused(): Element | null
+  /** The element that an event of the focused one is about, also within web components. */
+  about(event: Event): EventTarget | undefined
+  /** Calls `hear` with each element that gets the focus. */
+  onFocus(hear: (at: EventTarget | undefined) => void): void
+  /** From now on, our scripts look into this closed root as into an open one. The page's own scripts don't. */
+  openRoot(root: ShadowRoot): void
   /** The element with the person's caret, also if an agent has moved the focus since. */
   caret(): Element | null
 }
@@ -85,6 +91,7 @@ export function watchKeys(
   /** The person has pressed something in a frame, and the focus is still on its way there. */
   let isEntering = false
   let returnedAt = -Infinity
+  const focusHearers: ((at: EventTarget | undefined) => void)[] = []
   const fence = Object.assign(document.createElement('span'), { ariaHidden: 'true', style: 'position: fixed' })
 
   const keys: GuestKeys = {
@@ -158,14 +165,32 @@ export function watchKeys(
       lend()
       return returnedAt
     },
-    focused() {
-      let at = document.activeElement
-      while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement
-      return at
+    focused: () => within(document.activeElement),
+    about(event) {
+      const [at] = event.composedPath()
+      return at instanceof Element ? (within(at) ?? at) : at
     },
+    openRoot(root) {
+      Object.defineProperty(root.host, 'shadowRoot', { value: root, configurable: true })
+      // Outside, no event says that the focus moves on in there.
+      root.addEventListener('focusin', (event) => noteFocus(keys.about(event)), true)
+      const at = within(root.host)
+      if (at !== root.host) noteFocus(at ?? undefined)
+    },
+    onFocus: (hear) => void focusHearers.push(hear),
     caret: () => (isLent ? (caretIn ?? null) : keys.focused()),
   }
   Object.assign(globalThis, { tesselwickKeys: keys })
+
+  function within(at: Element | null): Element | null {
+    while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement
+    return at
+  }
+  /** Only these elements can have a shadow root of the page's. */
+  const mayHideRoot = (at: unknown) =>
+    at instanceof HTMLElement &&
+    !at.shadowRoot &&
+    /-|^(?:article|aside|blockquote|div|footer|h\d|header|main|nav|p|section|span)$/.test(at.localName)
 
   function lend() {
     // No event says that the person pressed into the field that had the focus already.
@@ -303,7 +328,12 @@ export function watchKeys(
     },
     true,
   )
-  addEventListener('focusin', (event) => isLent || (caretIn = event.composedPath()[0] as HTMLElement), true)
+  function noteFocus(at: EventTarget | undefined) {
+    if (mayHideRoot(at)) tell({ kind: 'closedRoot' })
+    for (const hear of focusHearers) hear(at)
+    if (!isLent) caretIn = at as HTMLElement
+  }
+  addEventListener('focusin', (event) => noteFocus(keys.about(event)), true)
   let left: ReturnType<typeof setTimeout> | undefined
   addEventListener(
     'focusout',

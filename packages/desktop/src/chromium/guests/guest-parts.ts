@@ -68,7 +68,10 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => void frames.set(frameId, parentFrameId))
     session.on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && void frames.delete(frameId))
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === REPORT_NAME) heard(part, JSON.parse(payload) as GuestPageNews, worlds.get(executionContextId) ?? part.targetId)
+      if (name !== REPORT_NAME) return
+      const news = JSON.parse(payload) as GuestPageNews
+      if (news.kind === 'closedRoot') openFocusedRoot(session, executionContextId).catch(() => {}) // The page has closed.
+      else heard(part, news, worlds.get(executionContextId) ?? part.targetId)
     })
     session.tell('Page.enable')
     const source = `(${hideAppTime.toString()})(${isSentByApp.toString()})`
@@ -79,6 +82,21 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
   }
 
   watch(one.session, { targetId: one.targetId, kind: 'page', address: '' })
+}
+
+/** Hands our script the closed shadow root with the focus, if there is one. The person may be about to enter a password there. */
+async function openFocusedRoot(session: Session, contextId: number): Promise<void> {
+  const { result } = await session.send('Runtime.evaluate', { expression: 'tesselwickKeys.focused()', contextId })
+  if (result.objectId === undefined) return
+  const { node } = await session.send('DOM.describeNode', { objectId: result.objectId })
+  session.tell('Runtime.releaseObject', { objectId: result.objectId })
+  const root = node.shadowRoots?.find(({ shadowRootType }) => shadowRootType === 'closed')
+  if (!root) return
+  const { object } = await session.send('DOM.resolveNode', { backendNodeId: root.backendNodeId, executionContextId: contextId })
+  if (object.objectId === undefined) return
+  const functionDeclaration = 'function() { tesselwickKeys.openRoot(this) }'
+  await session.send('Runtime.callFunctionOn', { objectId: object.objectId, functionDeclaration })
+  session.tell('Runtime.releaseObject', { objectId: object.objectId })
 }
 
 /** Whether sites' service workers may answer for the next pages there. */

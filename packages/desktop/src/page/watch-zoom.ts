@@ -40,7 +40,8 @@ export function watchZoom(zoom: (direction: ZoomDirection) => void, isAgents: (e
   }
   const gone = new AbortController()
   const options = { capture: true, signal: gone.signal }
-  for (const name of ['keydown', 'keyup'] as const) addEventListener(name, ({ ctrlKey }) => listen(ctrlKey), options)
+  // It takes a busy page a moment to begin with it. So it goes on after Ctrl, until the person types: the next turn may follow.
+  addEventListener('keydown', ({ ctrlKey }) => listen(ctrlKey), options)
   for (const name of ['focus', 'blur'] as const)
     addEventListener(name, ({ target, type }) => target === window && listen(type === 'blur'), options)
   listen(!document.hasFocus())

@@ -17,7 +17,8 @@ export class ZipPackage {
 
   /** Reads only the list of parts. Each part is unpacked when needed. */
   static async read(bytes: Uint8Array): Promise<ZipPackage> {
-    const reader = new ZipReader(new Uint8ArrayReader(bytes), { useWebWorkers: false })
+    // Some programs describe a part differently at its beginning and in the list of parts. Office opens such files, too.
+    const reader = new ZipReader(new Uint8ArrayReader(bytes), { checkLocalDirectory: false, useWebWorkers: false })
     const entries = await reader.getEntries()
     // Entries that share their bytes would make a copy many times as large as the archive.
     const packed = entries.reduce((sum, { compressedSize }) => sum + compressedSize, 0)

@@ -20,6 +20,14 @@ test('a document is passed on unchanged, or with only the necessary parts change
   expect([text.includes('new'), text.includes('old'), sizes.get('a.rels')]).toEqual([true, true, 3])
 })
 
+test('a document is read although its parts’ own headers describe their names otherwise than its list, as some programs write it', async () => {
+  const [type, data] = (await packageOf({ 'main.xml': 'Words' })).split(',')
+  const bytes = Buffer.from(data, 'base64')
+  for (let at = bytes.indexOf('PK\u0003\u0004'); at >= 0; at = bytes.indexOf('PK\u0003\u0004', at + 1)) bytes[at + 7] ^= 0x08
+  const url = `${type},${bytes.toString('base64')}`
+  expect((await readOfficePackage({ ...rename, url })).sizes.get('main.xml')).toBe(5)
+})
+
 test('a file of another kind, or one that unpacks to gigabytes, is refused before any of it is drawn', async () => {
   await expect(readOfficePackage({ ...rename, url: await packageOf({ 'other.xml': '' }) })).rejects.toThrow('no document')
   const bomb = await packageOf({ 'main.xml': '', 'sheet.xml': ' '.repeat(1_000_000) })

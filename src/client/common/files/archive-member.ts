@@ -11,7 +11,8 @@ type ArchiveMember = {
 /** Reads one file out of a zip archive. Of a large archive, only the list of files and this one are read. */
 export async function readArchiveMember({ maxBytes, name, url }: ArchiveMember): Promise<Blob | undefined> {
   const { HttpReader, ZipReader } = await import('@zip.js/zip.js')
-  const archive = new ZipReader(new HttpReader(url, { forceRangeRequests: true }), { useWebWorkers: false })
+  // Some programs describe a file differently at its beginning and in the list of files.
+  const archive = new ZipReader(new HttpReader(url, { forceRangeRequests: true }), { checkLocalDirectory: false, useWebWorkers: false })
   try {
     const member = (await archive.getEntries()).find(({ filename }) => filename === name)
     if (!isFile(member) || member.uncompressedSize > maxBytes) return undefined

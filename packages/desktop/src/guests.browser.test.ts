@@ -970,6 +970,22 @@ test.each(ENTRIES)('what the person enters in %s stays until they leave, and the
   expect(await guest.mayClose()).toBe(!held[1])
 })
 
+test('who has saved what a page asked about is not asked again until they write on', async () => {
+  entries = `<textarea id="letter" ${ON_TOP}></textarea><script>
+    let saved = ''
+    addEventListener('beforeunload', (event) => letter.value !== saved && event.preventDefault())
+  </script>`
+  const { window, guest } = await openGuest(`${site.address}/entries`)
+  await pressUntil(window, { x: 15, y: 15 }, () => valueOf(guest, `letter.matches(':focus')`))
+  const type = (key: string) => byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key })
+  await type('a')
+  await vi.waitFor(async () => expect(await guest.losesEntries()).toBe(true))
+  await valueOf(guest, 'saved = letter.value')
+  expect(await guest.losesEntries()).toBe(false)
+  await type('b')
+  await vi.waitFor(async () => expect(await guest.losesEntries()).toBe(true))
+})
+
 test('the app’s shortcuts work in an editor with a page of its own', async () => {
   entries = EDITOR
   const { window, guest } = await openGuest(`${site.address}/entries`)

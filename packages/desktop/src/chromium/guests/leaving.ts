@@ -35,8 +35,10 @@ type Done = {
   hasAgentsEntries: boolean
   /** When the page last stored something in a database. */
   storedAt: number
+  /** The page has asked to stay since the person entered something. So once it no longer does, it has saved that. */
+  tellsUnsaved: boolean
 }
-const NOTHING: Done = { isUsed: false, hasEntries: false, hasAgentsEntries: false, storedAt: 0 }
+const NOTHING: Done = { isUsed: false, hasEntries: false, hasAgentsEntries: false, storedAt: 0, tellsUnsaved: false }
 
 /**
  * Decides whether a page may be left. Two questions matter: whether something else may take its place without asking the person
@@ -124,7 +126,11 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
   const isTheirs = () => done.isUsed && (done.hasEntries || !done.hasAgentsEntries)
   const holdsEntries = async () => isTheirs() && !state().isCrashed && (done.hasEntries || (await isSo('wantsToStay')))
   const hasUnsaved = async () => done.hasEntries && (await ofPerson('unsavedSince'))
-  const losesEntries = async () => (await ofPerson('wantsToStay')) || (await hasUnsaved())
+  async function losesEntries(): Promise<boolean> {
+    const wantsToStay = await ofPerson('wantsToStay')
+    if (wantsToStay && done.hasEntries) done = { ...done, tellsUnsaved: true }
+    return wantsToStay || (!done.tellsUnsaved && (await hasUnsaved()))
+  }
   const hasWorker = () => isSo('hasWorker', (frame) => frame === targetId)
 
   function isEnteredByPerson(way: EntryNews['way']): boolean {

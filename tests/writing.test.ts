@@ -136,8 +136,9 @@ test('links from outside open in the running window, which is restored the next 
   const follow = async (link: string) => (await startApp({ home: app.home, arguments: [link] })).ended
   expect(await follow('tesselwick://new?text=Pack%20for%20Ghent')).toBe(0)
   await expect.poll(() => words(window)).toBe('Pack for Ghent')
-  // Enter doesn't send what others wrote.
-  await window.getByText('From a link').waitFor()
+  // Letters and Enter don't send what others wrote, and the person sees where to write.
+  await window.getByText('press Tab to write in it').waitFor()
+  await window.keyboard.type('Yes')
   await window.keyboard.press('Enter')
   await follow('tesselwick://nonsense/x')
   await window.getByText('It may be for a newer version of Tesselwick.').waitFor()

@@ -121,13 +121,14 @@ function FromLink({ isUp }: { isUp: boolean }) {
   }, [isUp])
   return (
     <p
-      className="mx-auto w-[min(var(--transcript-column),100%-50px)] pb-2 text-sm text-muted-foreground outline-none"
+      className="group mx-auto w-[min(var(--transcript-column),100%-50px)] pb-2 text-sm text-muted-foreground outline-none"
       data-keyboard-home
       data-slot="from-link"
       ref={mark}
       tabIndex={-1}
     >
       From a link
+      <span className="hidden group-focus:inline">. Click the message or press Tab to write in it.</span>
     </p>
   )
 }

@@ -113,6 +113,17 @@ test('a table of a Word file is copied with tabs between its cells, each in its 
   expect(await copied(page)).toBe(long)
 })
 
+test('the text of a Word file goes on below a box that is as wide as the page', async () => {
+  const { open, page } = await openDocuments()
+  const box = `<w:p><w:r><w:drawing><wp:anchor behindDoc="0" distL="0" distR="0"><wp:positionH relativeFrom="column"><wp:posOffset>0</wp:posOffset></wp:positionH><wp:positionV relativeFrom="paragraph"><wp:posOffset>0</wp:posOffset></wp:positionV><wp:extent cx="7000000" cy="2000000"/><wp:wrapSquare wrapText="bothSides"/><wp:docPr id="1" name="Box"/><a:graphic><a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp xmlns:wps="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:spPr><a:xfrm><a:ext cx="7000000" cy="2000000"/></a:xfrm><a:prstGeom prst="rect"/></wps:spPr><wps:txbx><w:txbxContent>${wordParagraph('Title')}</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:anchor></w:drawing></w:r></w:p>`
+  await open('docx', await wordFile(box + wordParagraph('First line')))
+  const leaf = page.locator('.layout-page').first()
+  const topOf = async (words: string) => (await leaf.getByText(words, { exact: true }).boundingBox())!.y
+  const { width } = (await leaf.boundingBox())!
+  // The box is a quarter as high as the page is wide.
+  expect((await topOf('First line')) - (await topOf('Title'))).toBeGreaterThan(width / 5)
+})
+
 test('words that an author has struck out of a Word file are copied only if nothing else is selected', async () => {
   const { open, page } = await openDocuments()
   const struck =

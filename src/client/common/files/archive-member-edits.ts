@@ -70,12 +70,19 @@ type Edits = Required<Pick<OfficePackage, 'edit'>> & { bytes: Uint8Array<ArrayBu
 /** Returns the original bytes if no part changes. */
 async function editMembers({ bytes, edit, members }: Edits): Promise<Uint8Array<ArrayBuffer>> {
   const byName = new Map(members.map((member) => [member.filename, member]))
+  const readText = async (name: string) => {
+    const member = byName.get(name)
+    if (!member) throw new Error(`The document has no part ${name}`)
+    return new TextDecoder().decode(await read(member))
+  }
+  // Several edits may look at the same part, and unpacking a long document stops the window for a while.
+  const texts = new Map<string, Promise<string>>()
   const changed = await edit({
     names: Array.from(byName.keys()),
-    async read(name) {
-      const member = byName.get(name)
-      if (!member) throw new Error(`The document has no part ${name}`)
-      return new TextDecoder().decode(await read(member))
+    read(name) {
+      const text = texts.get(name) ?? readText(name)
+      texts.set(name, text)
+      return text
     },
   })
   if (!changed.size) return bytes

@@ -5,7 +5,7 @@ import { init } from '@embedpdf/pdfium'
 // Runs PDFium off the window's main thread. The first message starts it; each later one calls one of its methods.
 
 export type StartPdfium = { wasm: string; fonts: FontFallbackConfig['fonts']; kinds: Record<FontKind, FontVariant[]> }
-export type FontKind = 'plain' | 'serif' | 'typewriter'
+type FontKind = 'plain' | 'serif' | 'typewriter'
 export type PdfiumCall = { id: number; method: string; args: unknown[] }
 export type PdfiumAnswer =
   | { id: number; type: 'done'; value: unknown }

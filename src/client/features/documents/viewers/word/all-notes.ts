@@ -20,13 +20,13 @@ export async function withAllNotes({ names, read }: OfficeParts): Promise<AllNot
   if (document === undefined) return { changed: new Map(), hasCards: false }
   const before = await read(document)
   const ids = numberInOrder(before, 'footnote')
-  let text = withNumbers(before, 'footnoteReference', ids)
+  // A file whose ids are its numbers is drawn as it is.
+  const isNumbered = Array.from(ids).every(([id, number]) => id === String(number))
+  let text = isNumbered ? before : withNumbers(before, 'footnoteReference', ids)
   if (endnotes !== undefined) text = withEndnotes(text, await read(endnotes), settings === undefined ? '' : await read(settings))
   text = withRanges(text)
   const changed = new Map<string, string>()
   if (text !== before) changed.set(document, text)
-  // A file whose ids are its numbers is drawn as it is.
-  const isNumbered = Array.from(ids).every(([id, number]) => id === String(number))
   if (footnotes !== undefined && !isNumbered) changed.set(footnotes, withNumbers(await read(footnotes), 'footnote', ids))
   return { changed, hasCards: HAS_CARD.test(text) }
 }

@@ -19,12 +19,19 @@ export function withTableSpacing(document: string, styles: string): string {
   const standard = /<w:style\b(?=[^>]*\sw:type="paragraph")(?=[^>]*\sw:default="(?:1|true|on)")[^>]*\sw:styleId="([^"]*)"/.exec(styles)?.[1]
   // Tables can be in other tables' cells.
   const tables: Spacing[] = []
-  return document.replaceAll(PARTS, (part, tableStyle?: string, properties = '') => {
+  // On a long document, `replaceAll` takes several times as long.
+  let [text, last] = ['', 0]
+  for (const { 0: part, 1: tableStyle, 2: properties = '', index } of document.matchAll(PARTS)) {
+    const spacing = tables.at(-1)
     if (part === '</w:tbl>') tables.pop()
     else if (part.startsWith('<w:tbl>')) tables.push(spacingOf(tableStyle))
-    else return withSpacing({ part, properties, spacing: tables.at(-1), style: spacingOf(STYLE.exec(properties)?.[1] ?? standard) })
-    return part
-  })
+    else if (spacing?.size) {
+      const style = spacingOf(STYLE.exec(properties)?.[1] ?? standard)
+      text += document.slice(last, index) + withSpacing({ part, properties, spacing, style })
+      last = index + part.length
+    }
+  }
+  return text + document.slice(last)
 }
 
 /** The beginning of a table, with its style, and of a paragraph, with its properties, and the end of a table. */
@@ -34,11 +41,11 @@ const STYLE = /<w:pStyle\s+w:val="([^"]*)"/
 /** The spacing of lines. That of letters, in `rPr`, has the same name. */
 const SPACING = /^((?:(?!<w:rPr>|<w:pPrChange\b).)*?)<w:spacing\b([^>]*?)\/>/s
 
-type Paragraph = { part: string; properties: string; spacing: Spacing | undefined; style: Spacing }
+type Paragraph = { part: string; properties: string; spacing: Spacing; style: Spacing }
 
 function withSpacing({ part, properties, spacing, style }: Paragraph): string {
   const own = attributesOf(SPACING.exec(properties)?.[2])
-  const added = Array.from(spacing ?? []).filter(([name]) => !own.has(name) && !style.has(name))
+  const added = Array.from(spacing).filter(([name]) => !own.has(name) && !style.has(name))
   if (!added.length) return part
   const written = `<w:spacing${[...own, ...added].map(([name, value]) => ` ${name}="${value}"`).join('')}/>`
   if (part.endsWith('/>') && !properties) return `${part.slice(0, -2)}><w:pPr>${written}</w:pPr></w:p>`

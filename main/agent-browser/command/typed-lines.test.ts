@@ -12,6 +12,7 @@ test.each([
     ['--json', 'keyboard', 'inserttext', CODE],
   ],
   ['a table’s cell', { role: 'combobox', 'aria-autocomplete': 'list' }, ['keyboard', 'type', CODE]],
+  ['a message', { role: 'textbox', 'aria-autocomplete': 'list', contenteditable: 'true' }, ['keyboard', 'type', CODE]],
   ['a letter', { role: 'textbox' }, ['keyboard', 'type', CODE]],
   ['a line that is sent', { role: 'textbox', 'aria-autocomplete': 'both' }, ['keyboard', 'type', 'hello\n']],
 ])('lines that an agent types arrive as they are: %s', async (_, field: Record<string, string>, words, expected = words) => {

@@ -5,12 +5,14 @@ import { typedText } from './typed-text.ts'
 /**
  * Returns the words that write an agent's lines as they are, if they are typed into an editor that completes words by itself, as those for code
  * do: there, Enter accepts a suggestion in place of a new line, and each new line gets an indent. Everywhere else, lines are typed with Enter.
+ * That includes fields for messages and posts, which suggest names: as editable parts of the page, they would put all lines into one.
  */
 export async function asWritten(words: string[], run: RunOnTabs): Promise<string[]> {
   const { clear, selector, text = '' } = typedText(words) ?? {}
   if (clear || !/\n[^]*\S/.test(text)) return words
   const read = async (name: string) => (await run(['get', 'attr', selector ?? ':focus', name])).stdout.trim()
   if ((await read('role')) !== 'textbox' || !/^(?:both|inline|list)$/.test(await read('aria-autocomplete'))) return words
+  if ((await read('contenteditable')) === 'true') return words
   if (selector !== undefined && (await run(['focus', selector])).exitCode !== 0) return words
   return [...globalWords(words), 'keyboard', 'inserttext', text]
 }

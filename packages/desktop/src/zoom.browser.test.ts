@@ -20,7 +20,8 @@ test('Ctrl and the wheel zoom the page below them, unless it uses them itself, a
   const window = await desktop.windows.open({ bootValues: {} })
   await heard(window, 'ready')
   const make = `(() => {
-    const { element } = createGuestElement({ id: 'map', partition: 'pages' })
+    globalThis.map = createGuestElement({ id: 'map', partition: 'pages' })
+    const { element } = map
     element.style = 'display:block;width:300px;height:200px'
     slot.append(element)
   })()`
@@ -51,4 +52,14 @@ test('Ctrl and the wheel zoom the page below them, unless it uses them itself, a
   await wait(300)
   expect(zoomed).toEqual(['out'])
   expect(await window.run('devicePixelRatio')).toBe(1)
+
+  // Each site has a zoom of its own.
+  await window.run('map.setZoom(1.1); map.setZoom(1.25)')
+  for (const [host, zoom] of [
+    ['127.0.0.1', 1],
+    ['localhost', 1.25],
+  ] as const) {
+    await guest.load(`http://${host}:${site.port}/`)
+    await vi.waitFor(async () => expect(await window.run('map.zoom()')).toBe(zoom))
+  }
 })

@@ -9,6 +9,8 @@ export type GuestElement = {
   forward(): void
   reload(): void
   stop(): void
+  /** How large the page is shown. The browser keeps that for each site, also from one run to the next. */
+  zoom(): number
   setZoom(factor: number): void
   /** Mutes the guest without its page noticing. */
   mute(isMuted: boolean): void
@@ -52,6 +54,7 @@ type FrameEvents = {
   loadabort: { url: string; isTopLevel: boolean; code: number; reason: string }
   newwindow: { targetUrl: string; windowOpenDisposition: string; initialWidth: number; initialHeight: number; window: OpenedWindow }
   permissionrequest: { permission: string; url?: string; request: { allow(): void; deny(): void; url?: string } }
+  zoomchange: { newZoomFactor: number }
 }
 type OpenedWindow = { attach(frame: HTMLElement): void; discard(): void }
 
@@ -72,6 +75,7 @@ export function createGuestElement({ id, partition, opened: request }: GuestElem
   const from = request === undefined ? undefined : opened.get(request)
   if (!from) frame.src = `${GUEST_ADDRESS}${encodeURIComponent(id)}/${encodeURIComponent(partition)}`
   listen(frame, id)
+  const zoom = followZoom(frame)
   passFilesOn(frame, id)
   if (from && request !== undefined) {
     opened.delete(request)
@@ -84,7 +88,7 @@ export function createGuestElement({ id, partition, opened: request }: GuestElem
     forward: () => void frame.forward(),
     reload: () => frame.reload(),
     stop: () => frame.stop(),
-    setZoom: (factor) => void frame.setZoom(factor),
+    ...zoom,
     mute: (isMuted) => frame.mute?.(isMuted),
   }
 }
@@ -128,6 +132,24 @@ function placeIn(frame: HTMLElement, { clientX, clientY }: MouseEvent) {
   const { left, top, width } = frame.getBoundingClientRect()
   const scale = width / frame.offsetWidth
   return { x: (clientX - left) / scale, y: (clientY - top) / scale }
+}
+
+function followZoom(frame: ControlledFrame): Pick<GuestElement, 'setZoom' | 'zoom'> {
+  let zoom = 1
+  let changing = 0
+  // Also comes with each new document. While steps follow each other quickly, it tells of those before the last one.
+  frame.addEventListener('zoomchange', (event) => {
+    if (!changing) zoom = (event as Event & FrameEvents['zoomchange']).newZoomFactor
+  })
+  return {
+    zoom: () => zoom,
+    setZoom(factor) {
+      zoom = factor
+      changing++
+      const over = () => void changing--
+      frame.setZoom(factor).then(over, over)
+    },
+  }
 }
 
 function listen(frame: ControlledFrame, id: string) {

@@ -58,7 +58,7 @@ function openPageMenu({ targetId, ...news }: GuestNews): void {
   if (news.name !== 'menu' || !pooled) return
   const { element } = pooled.guest
   const { left, top, width } = element.getBoundingClientRect()
-  const scale = (width / (element.offsetWidth || width)) * pooled.zoom
+  const scale = (width / (element.offsetWidth || width)) * pooled.guest.zoom()
   const at = { x: left + news.event.x * scale, y: top + news.event.y * scale }
   void rpcClient.browser.openPageMenu.call({ targetId, at }).catch(() => {}) // The page has closed.
 }

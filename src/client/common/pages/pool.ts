@@ -44,7 +44,6 @@ export type PooledGuest = {
    * entered.
    */
   moved?: { from: string; to: string } | undefined
-  zoom: number
   /** How large the viewer shows the PDF that the page is, once that is known. */
   pdfZoom?: number | undefined
   /** The address that the person, and not the page itself, has asked for, and the one that is loading because of that. */
@@ -121,7 +120,6 @@ function ensureWebview({ asleep, generation, id, opened, partition, src }: PoolT
     news: createPublisher<GuestWindowEvents>((error) => captureException(error)),
     handle: createGuestHandle(id, () => (pool.get(id) === pooled ? pooled : undefined)),
     asleep,
-    zoom: 1,
     shownAbovePane: false,
     told: {},
   }

@@ -8,9 +8,9 @@ const DRAWN_WITHIN_MS = 1000
 /** After this long, the page gets its input back, whatever has happened to its editor. */
 const HELD_AT_MOST_MS = 20_000
 
-type HeldPage = Pick<PooledGuest, 'container' | 'handle' | 'zoom'> & { guest: Pick<PooledGuest['guest'], 'element'> }
+type HeldPage = Pick<PooledGuest, 'container' | 'handle'> & { guest: Pick<PooledGuest['guest'], 'element' | 'zoom'> }
 /** The number of window pixels per pixel of the page. */
-const scaleOf = ({ guest: { element }, zoom }: HeldPage) => (element.getBoundingClientRect().width / element.offsetWidth || 1) * zoom
+const scaleOf = ({ guest }: HeldPage) => (guest.element.getBoundingClientRect().width / guest.element.offsetWidth || 1) * guest.zoom()
 
 /**
  * Captures what the person does while a page is being replaced, because the browser would lose it. `keyCame` is called for keys that still

@@ -146,7 +146,9 @@ function followZoom(frame: ControlledFrame): Pick<GuestElement, 'setZoom' | 'zoo
     setZoom(factor) {
       zoom = factor
       changing++
-      const over = () => void changing--
+      const over = () => {
+        changing--
+      }
       frame.setZoom(factor).then(over, over)
     },
   }

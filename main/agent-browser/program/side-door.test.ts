@@ -92,3 +92,16 @@ test('a command whose daemon is killed just before it runs is done by the next d
   expect(await withSideDoorClosed({ alone, run, sessionId })(['click'])).toMatchObject({ stdout: 'done' })
   expect([pids.length, pids[1] === pid(), pids[0] === pid(), isSideDoorClosed(sessionId)]).toEqual([2, true, false, true])
 })
+
+test('a daemon is told to note requests once, before its first command, even if the page doesn’t answer', async () => {
+  onTestFinished(() => closeSocketDir(agentBrowserSocketDir()))
+  const [layout, sessionId] = [await createChatDisk().layout(), StoreId.newSessionId()]
+  const done: string[] = []
+  const run: RunWords = async (args) => {
+    done.push(args.join(' '))
+    return { exitCode: 1, stdout: '', stderr: '✗ tab is not responding' }
+  }
+  const words = withSideDoorClosed({ alone: createProgramRunner({ layout, sessionId }), isOnTabs: true, run, sessionId })
+  for (const word of ['open', 'click']) await words([word])
+  expect(done).toEqual(['network requests', 'open', 'click'])
+})

@@ -1,6 +1,6 @@
 import type { Plugin } from 'vite'
 
-export type Correction = {
+type Correction = {
   /** Matches the paths of the files with these words. */
   inside: RegExp
   words: RegExp

@@ -288,7 +288,10 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
     (event) => event.isTrusted && !keys.isAgents(event) && tellInput('wheel', event, { x: event.clientX, y: event.clientY }),
     passive,
   )
-  onZoom((direction) => tell({ kind: 'zoom', direction }), (event) => keys.isAgents(event))
+  onZoom(
+    (direction) => tell({ kind: 'zoom', direction }),
+    (event) => keys.isAgents(event),
+  )
 
   /** Fields that were password fields when the person entered them. The page may show their text by now. */
   const secret = new WeakSet<Element>()

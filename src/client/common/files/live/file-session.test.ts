@@ -33,7 +33,7 @@ async function missedAfter(...texts: string[]): Promise<string[]> {
       files: {
         read: () => Promise.reject(new Error('Not asked')),
         readNewer: async () => ({ content: 'One\nTheirs', saveable: true, version: 'theirs' }),
-        write: async ({ content }) => ({ ok: true, version: String(content) }),
+        write: async ({ content }) => ({ ok: true, version: content as string }),
         isMissing: async () => false,
         isBeingWritten: async () => false,
       },

@@ -179,8 +179,7 @@ async function makePackage(arch: string): Promise<boolean> {
   // The build collects licences only of libraries with code.
   for (const font of ['cousine', 'tinos'])
     texts.push(`## ${font}\n\n${readFileSync(path.join(root, 'node_modules/@expo-google-fonts', font, 'LICENSE_FONT'), 'utf8')}`)
-  for (const name of uv ? ['arimo', 'uv'] : ['arimo'])
-    texts.push(`## ${name} (Apache-2.0)\n\nSee /usr/share/common-licenses/Apache-2.0.\n`)
+  for (const name of uv ? ['arimo', 'uv'] : ['arimo']) texts.push(`## ${name} (Apache-2.0)\n\nSee /usr/share/common-licenses/Apache-2.0.\n`)
   write(`/usr/share/doc/${NAME}/copyright`, texts.join('\n'))
   write('DEBIAN/postinst', INSTALL_SCRIPT)
   write('DEBIAN/prerm', REMOVAL_SCRIPT)

@@ -349,6 +349,8 @@ test('an agent that has read a shop with a script lets the person sign in there,
   const isRead = ({ text }: { text: string }) => text.includes('"content":"\\"3 orders')
   provider.answer({ parts: [shell('Reading', reads)] }, (request) => (isRead(request) ? 'You have three.' : 'I can’t see them.'))
   await window.getByRole('button', { name: 'Done' }).click()
+  await window.keyboard.type('Thank you')
+  await expect.poll(() => window.getByRole('textbox', { name: 'Reply' }).textContent()).toBe('Thank you')
   await chat(window).getByText('You have three.').waitFor()
 })
 

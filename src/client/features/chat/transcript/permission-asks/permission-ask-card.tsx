@@ -1,5 +1,6 @@
 import { ORPCError } from '@orpc/client'
 import { useMutation } from '@tanstack/react-query'
+import { windowKeys } from '@tesselwick/desktop/page/window-keys.ts'
 import { useAtomValue } from 'jotai'
 import { File, Folder } from 'lucide-react'
 import { useContext, useId, useRef } from 'react'
@@ -81,11 +82,13 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
 
   const card = useRef<HTMLDivElement>(null)
   const buttons = useRef<HTMLDivElement>(null)
-  const keys = useCardKeys({
-    card,
-    choices: () => Array.from(buttons.current?.querySelectorAll('button') ?? []),
-    enterWords: useContext(FocusReplyBoxContext),
-  })
+  const enterWords = useContext(FocusReplyBoxContext)
+  const keys = useCardKeys({ card, choices: () => Array.from(buttons.current?.querySelectorAll('button') ?? []), enterWords })
+  function answer(decision: PermissionDecision) {
+    answering.mutate({ id: chatId, askId: ask.id, decision })
+    // A press on a button leaves the keyboard where it is. But in the page, there is nothing more to do.
+    if (kind === 'page' && windowKeys().guest()) enterWords()
+  }
   useQuestionGuard(card, status, { takesWords: true })
   const id = useId()
 
@@ -174,7 +177,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
               className={variant === 'ghost' ? 'ml-auto' : undefined}
               held={given !== undefined}
               key={decision}
-              onClick={() => answering.mutate({ id: chatId, askId: ask.id, decision })}
+              onClick={() => answer(decision)}
               pending={given === decision}
               variant={variant}
             >

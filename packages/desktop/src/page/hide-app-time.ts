@@ -8,7 +8,8 @@ export function hideAppTime(isSentByApp: (event: Event) => boolean) {
     if (isSentByApp(event)) Object.defineProperty(event, 'timeStamp', { value: performance.now() })
   }
   const listen = () => {
-    for (const type of ['pointerdown', 'mousedown', 'contextmenu', 'wheel', 'keydown', 'keypress', 'keyup'])
+    // Enter and Space may also click, which then has the key's time.
+    for (const type of ['pointerdown', 'mousedown', 'click', 'contextmenu', 'wheel', 'keydown', 'keypress', 'keyup'])
       addEventListener(type, hide, { capture: true, passive: true })
   }
   listen()

@@ -12,14 +12,15 @@ test.each([
     ['--json', 'keyboard', 'inserttext', CODE],
   ],
   ['a table’s cell', { role: 'combobox', 'aria-autocomplete': 'list' }, ['keyboard', 'type', CODE]],
-  ['a message', { role: 'textbox', 'aria-autocomplete': 'list', contenteditable: 'true' }, ['keyboard', 'type', CODE]],
+  ['a message', { role: 'textbox', 'aria-autocomplete': 'list', count: '0' }, ['keyboard', 'type', CODE]],
   ['a letter', { role: 'textbox' }, ['keyboard', 'type', CODE]],
   ['a line that is sent', { role: 'textbox', 'aria-autocomplete': 'both' }, ['keyboard', 'type', 'hello\n']],
 ])('lines that an agent types arrive as they are: %s', async (_, field: Record<string, string>, words, expected = words) => {
   const asked: string[][] = []
   const run = async (own: string[]) => {
     asked.push(own)
-    return { exitCode: 0, stdout: own[1] === 'attr' ? `${field[own[3] ?? ''] ?? ''}\n` : '', stderr: '' }
+    const answers: Record<string, string> = { attr: field[own[3] ?? ''] ?? '', count: field['count'] ?? '1' }
+    return { exitCode: 0, stdout: `${answers[own[1]] ?? ''}\n`, stderr: '' }
   }
   expect(await asWritten(words, run)).toEqual(expected)
   const named = words.filter((word) => word.startsWith('@'))

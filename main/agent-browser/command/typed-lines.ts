@@ -12,7 +12,7 @@ export async function asWritten(words: string[], run: RunOnTabs): Promise<string
   if (clear || !/\n[^]*\S/.test(text)) return words
   const read = async (name: string) => (await run(['get', 'attr', selector ?? ':focus', name])).stdout.trim()
   if ((await read('role')) !== 'textbox' || !/^(?:both|inline|list)$/.test(await read('aria-autocomplete'))) return words
-  if ((await read('contenteditable')) === 'true') return words
   if (selector !== undefined && (await run(['focus', selector])).exitCode !== 0) return words
+  if ((await run(['get', 'count', ':focus:not([contenteditable], iframe)'])).stdout.trim() !== '1') return words
   return [...globalWords(words), 'keyboard', 'inserttext', text]
 }

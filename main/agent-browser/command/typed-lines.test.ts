@@ -11,6 +11,7 @@ test.each([
     ['--json', 'type', '@e1', CODE],
     ['--json', 'keyboard', 'inserttext', CODE],
   ],
+  ['an older one', { autocorrect: 'off' }, ['keyboard', 'type', CODE], ['keyboard', 'inserttext', CODE]],
   ['a table’s cell', { role: 'combobox', 'aria-autocomplete': 'list' }, ['keyboard', 'type', CODE]],
   ['a message', { role: 'textbox', 'aria-autocomplete': 'list', count: '0' }, ['keyboard', 'type', CODE]],
   ['a letter', { role: 'textbox' }, ['keyboard', 'type', CODE]],

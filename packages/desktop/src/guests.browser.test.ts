@@ -723,6 +723,20 @@ test('text, keys and clicks reach the guest without affecting the field in which
   await expect(guest.type('nowhere')).rejects.toThrow('No field of the page takes text')
 })
 
+test('an agent’s lines of code arrive as they are, also in an editor that hears what is typed and pasted, and indents new lines', async () => {
+  const { guest } = await openGuest(`${site.address}/field`)
+  const code = 'for a in b:\n  f(a)\ng()'
+  await valueOf(guest, `text = document.body.appendChild(document.createElement('textarea')), text.focus()`)
+  await guest.type(code)
+  expect(await valueOf(guest, 'text.value')).toBe(code)
+  await valueOf(
+    guest,
+    `text.value = '', text.onpaste = (event) => { event.preventDefault(); heard = event.clipboardData.getData('text/plain') }`,
+  )
+  await guest.type(code)
+  expect(await valueOf(guest, '[heard, text.value]')).toEqual([code, ''])
+})
+
 test('simultaneous keys for two guests reach the right ones, and a busy guest does not keep the focus', async () => {
   const { window, guest: one } = await openGuest(`${site.address}/field`, 'one')
   const { guest: two } = await openGuest(`http://other.localhost:${site.port}/field`, 'two', window)

@@ -204,6 +204,17 @@ const SHOW = `tesselwick window show $(tesselwick window list | awk '/page/ { pr
 const READ = `agent-browser eval "window.wasRead = document.body.innerText"`
 const at = (top: number) => `style="position:absolute;left:20px;top:${top}px;width:200px;height:30px"`
 
+test('in a narrow window, the page that an agent leaves to the person comes up, also if they sent their message with Enter', async () => {
+  const site = await serveSite((_request, response) => response.end('<title>page</title><input type="password">'))
+  onTestFinished(() => void site.stop())
+  const { card, window } = await agentRuns('Narrow', [`agent-browser open ${site.address}/ && ${LEAVE}`])
+  const size = window.viewportSize() ?? { width: 1280, height: 800 }
+  onTestFinished(() => window.setViewportSize(size))
+  await window.setViewportSize({ width: 700, height: 800 })
+  await card.waitFor()
+  await expect.poll(() => window.evaluate(() => document.elementFromPoint(350, 400)?.matches('[data-guest]'))).toBe(true)
+})
+
 test('after an agent has read a shop with scripts, the person signs in there, in the window that the shop opens', async () => {
   const accounts = await serveSite(({ method }, response) =>
     response.end(

@@ -24,6 +24,12 @@ test.each([
   expect(mergeWithSaves({ before: [before], last, ours: last, theirs })).toBeUndefined()
 })
 
+test('a correction in what another program has read stays, also if the person writes on meanwhile', () => {
+  const before = ['One.\n', 'One.\nTeh tide comes.\n']
+  const last = 'One.\nTeh tide comes.\nWe wait.\n'
+  expect(mergeWithSaves({ before, last, ours: last, theirs: 'One.\nThe tide comes.\n' })?.text).toBe('One.\nThe tide comes.\nWe wait.\n')
+})
+
 test('a writer who has made the same correction has not read what else was saved', () => {
   const [before, last] = ['It is wich one.\nThe end\n', 'It is which one.\nThe end\nNessa waited.\n']
   expect(mergeWithSaves({ before: [before], last, ours: last, theirs: 'It is which one.\nThe end\n' })?.text).toBe(last)

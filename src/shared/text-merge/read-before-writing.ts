@@ -21,7 +21,9 @@ export function baseOfWriter(text: string, saves: readonly [Save, ...Save[]], re
     const [lines, words] = [linesIn, wordsIn].map((partsIn) => changeIn(partsIn(texts)))
     // A line that was only taken out is still there if all its words are.
     const isStillThere = !lines.come.size && words.gone.size > 0 && words.gone.isSubsetOf(words.text)
-    return (isIn(lines) && !isStillThere) || isIn(words)
+    // They may have corrected some of what they read. Whoever has missed the save has none of its new words.
+    const isMostlyThere = words.come.size > 1 && words.come.intersection(words.text).size * 2 > words.come.size
+    return (isIn(lines) && !isStillThere) || isIn(words) || isMostlyThere
   }
   return saves.findLast(isRead)?.has ?? saves[0].had
 }

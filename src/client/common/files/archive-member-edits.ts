@@ -85,6 +85,7 @@ async function editMembers({ bytes, edit, members }: Edits): Promise<Uint8Array<
       return text
     },
   })
+  texts.clear()
   if (!changed.size) return bytes
   const writer = new ZipWriter(new Uint8ArrayWriter(), { level: 0, useWebWorkers: false })
   for (const member of members) {

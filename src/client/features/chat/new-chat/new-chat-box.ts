@@ -109,8 +109,9 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
       throw error
     }
   }
+  /** Whoever has changed what a link wrote goes on with it as with their own words. */
   const update = (draft: Draft, content: DraftContent) =>
-    apply({ type: 'update', id: draft.id, at: now(), set: fieldsOf(draft, content, isInTab(draft.id)) })
+    apply({ type: 'update', id: draft.id, at: now(), set: fieldsOf(draft, content, isInTab(draft.id)), unset: ['isFromLink'] })
 
   async function flush(): Promise<void> {
     const content = unsaved.take()

@@ -56,6 +56,16 @@ test('the first text becomes a draft with its own address, and emptying the box 
   expect([drafts(), address(), look()]).toEqual([[], undefined, ''])
 })
 
+test('words from a link are the person’s own once they write on', async () => {
+  const { goTo, store, type } = openBox()
+  void store.set(applyDraftOpsAtom, [{ type: 'create', draft: { id: 'begun', words: 'Hi', createdAt: 1, updatedAt: 1, isFromLink: true } }])
+  goTo('begun')
+  expect(store.get(draftsAtom)).toMatchObject([{ isFromLink: true }])
+  type('Hi Anna')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(store.get(draftsAtom)).toEqual([expect.not.objectContaining({ isFromLink: true })])
+})
+
 test('emptying the box closes nothing beside it, not even an empty tab', async () => {
   const { address, drafts, store, type } = openBox()
   type('Half a thought')

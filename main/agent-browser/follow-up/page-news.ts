@@ -16,8 +16,9 @@ export const downloadNews = ({ filename, path }: DownloadEnd): string =>
     ? `The download of ${filename} failed.`
     : `The page gave a file, which is in the user's downloads now: ${path}. For one in your own folders, use \`agent-browser download @ref ${CHAT_FOLDER_NAMES.downloads}/<name>\`.`
 
+/** The page may have sent something before it was kept. */
 export const PAGE_WAS_KEPT =
-  'The page would have gone elsewhere, but stayed: the user has entered something there that is not sent. Open the address in a tab of your own.'
+  'The page was about to go elsewhere, but was kept, because it holds what the user has entered. If you were sending, ordering or saving something there, that may well have been done: look in a tab of your own (`agent-browser tab new <address>`) whether it was, and do nothing a second time before you know. If you only followed a link, open its address in a tab of your own.'
 
 export const DEVICES_REFUSED =
   'The page wanted the microphone or camera, and was refused: only the user can let it have them. The tab is marked, and they can allow it there.'

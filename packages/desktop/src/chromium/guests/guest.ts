@@ -37,6 +37,7 @@ const SCRIPT_WAIT_MS = 200
 /** Commands that may lead the page elsewhere or make it ask something, unlike those that only look at it. */
 const ACTS = /^(?:Input\.(?:dispatch|insertText)|Page\.(?:navigate|reload|setDocumentContent))/
 const SCRIPTS = /^Runtime\.(?:callFunctionOn|evaluate)$/
+const ENDS = new Set<unknown>(['keyUp', 'mouseReleased', 'touchEnd'])
 /** Most scripts of agents read the page. */
 const ACTING_SCRIPT =
   /\b(?:alert|confirm|prompt)\(|\.(?:click|dispatchEvent|requestSubmit|submit)\(|\b(?:history|location|navigation)\.\w+\(|\blocation(?:\.\w+)?\s*=[^=]/
@@ -287,10 +288,12 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files, 
       },
       async openSession() {
         const opened = await openSession(one, pipe, (to, part, method, params) => {
-          if (actsInPage(method, params)) leaving.byAgent()
+          if (actsInPage(method, params)) leaving.byAgent({ isEnd: 'type' in params && ENDS.has(params.type) })
           return send(to, part, method, params)
         })
         sessions.add(opened)
+        opened.session.tell('Network.enable')
+        opened.onEvent(leaving.hearTraffic)
         opened.onEnd(() => {
           sessions.delete(opened)
           focus.pretend(opened.session, false)

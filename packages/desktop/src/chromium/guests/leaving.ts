@@ -1,4 +1,5 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import type { Protocol } from 'devtools-protocol'
 import type { EntryNews } from '../../page/guest-news.ts'
 import type { GuestDialog, GuestState } from '../../types/guests.ts'
 import { isLocal } from '../partitions/local-files.ts'
@@ -51,8 +52,12 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
   const leftWithEntries = new Set<string>()
   /** An agent did the last thing in the page. The person isn't asked about it: the page stays if it holds what they entered. */
   let isAgents = false
-  /** When the page last sent all that was entered. */
+  /** When a form with all that was entered was last sent. */
   let sentAt = -Infinity
+  /** What the page's scripts have sent to a server since the person last entered something, until that is answered. */
+  const sending = new Set<string>()
+  /** A server has accepted such data since the agent last pressed something. A page that waited for that before it goes on is done. */
+  let isAccepted = false
   /** The frame that is navigating away from a page that wants to stay. */
   let onWay: string | undefined
   let question: { answer: (isLeft: boolean) => void; dialog: GuestDialog; isOnWay: boolean } | undefined
@@ -85,6 +90,8 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return
     done = NOTHING
+    sending.clear()
+    isAccepted = false
     onWay = undefined
     answer(false)
     if (isLocal(frame.url)) session.tell('Storage.trackIndexedDBForStorageKey', { storageKey: `${new URL(frame.url).origin}/` })
@@ -143,6 +150,8 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     /** Letters lead nowhere. So if an agent's click is about to leave the page, that is still its doing. */
     usedByPerson({ isLetter }: { isLetter: boolean }) {
       done = { ...done, isUsed: true }
+      sending.clear()
+      isAccepted = false
       if (!isLetter) isAgents = false
     },
     /** The person navigates through the app. */
@@ -157,7 +166,22 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
       if (isAgents && isTheirs()) news.publish('kept', undefined)
       else if (isAgents || !done.isUsed || (await ask())) await goOn()
     },
-    byAgent: () => void (isAgents = true),
+    /** `isEnd` if the agent only lets go of a key or button. */
+    byAgent({ isEnd }: { isEnd: boolean }) {
+      isAgents = true
+      isAccepted &&= isEnd
+    },
+    /** What the browser tells of the page while an agent works in it. */
+    hearTraffic(event: string, told: unknown) {
+      if (event === 'Network.requestWillBeSent') {
+        const { requestId, request, type } = told as Protocol.Network.RequestWillBeSentEvent
+        // No page waits for the answer to a ping. Those only count what people do.
+        if (request.hasPostData && type !== 'Ping') sending.add(requestId)
+      } else if (event === 'Network.responseReceived') {
+        const { requestId, response } = told as Protocol.Network.ResponseReceivedEvent
+        if (sending.delete(requestId) && response.status < 400) isAccepted = true
+      }
+    },
     hearEntry(way: EntryNews['way']) {
       if (way === 'sent') sentAt = Date.now()
       else if (isEnteredByPerson(way)) done = { ...done, isUsed: true, hasEntries: true }
@@ -171,7 +195,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
       const wantsToStay = onWay !== undefined && (frame === targetId || frame === onWay)
       if (isAgents) {
         const isSending = Date.now() - sentAt < SENT_WITHIN_MS
-        const isLost = isTheirs() && !isSending && (wantsToStay || (done.hasEntries && frame === targetId))
+        const isLost = isTheirs() && !isSending && (wantsToStay || (done.hasEntries && !isAccepted && frame === targetId))
         return isLost ? 'download' : true
       }
       if (!wantsToStay) return true

@@ -31,8 +31,9 @@ test('an agent is told who else used its tabs', async () => {
   ])
   expect(await tabNewsNote({ takeTabNews: () => [] }, of, 0)).toBe('')
   expect(pageOpenedTabsNote({ takePopups: () => [{ from: 'tab_a', tabId: 'tab_c', url: 'https://a.example/' }] }, of)).toMatch(
-    /^The page in tab tab_a opened https:\/\/a\.example\/ as a popup, .*, tab_c: `agent-browser tab tab_c` switches to it\.\n$/,
+    /^The page in tab tab_a opened https:\/\/a\.example\/ as a popup, .*, tab_c: `agent-browser tab tab_c` switches to it\.\nSuch a tab closes .*\n$/,
   )
+  expect(pageOpenedTabsNote({ takePopups: () => [] }, of)).toBe('')
 })
 
 test('an agent is told what a page showed in alerts, and which files it downloaded', () => {

@@ -35,14 +35,18 @@ function howLongAgo(milliseconds: number): string {
   return seconds < 120 ? `${seconds} s ago` : `${Math.round(seconds / 60)} min ago`
 }
 
-export const pageOpenedTabsNote = (tabs: Pick<ChatTabs, 'takePopups'>, { sessionId }: Pick<OfSession, 'sessionId'>): string =>
-  tabs
-    .takePopups(sessionId)
-    .map(
-      ({ from, tabId, url }) =>
-        `The page in tab ${from} opened ${url} as a popup, which is a new tab of this chat, ${tabId}: \`agent-browser tab ${tabId}\` switches to it.\n`,
-    )
-    .join('')
+const POPUPS_CLOSE =
+  'Such a tab closes as your turn ends, unless you did something there. If the user wanted it, leave it to them with `tesselwick window show <id>`.'
+
+export function pageOpenedTabsNote(tabs: Pick<ChatTabs, 'takePopups'>, { sessionId }: Pick<OfSession, 'sessionId'>): string {
+  const popups = tabs.takePopups(sessionId)
+  if (!popups.length) return ''
+  const lines = popups.map(
+    ({ from, tabId, url }) =>
+      `The page in tab ${from} opened ${url} as a popup, which is a new tab of this chat, ${tabId}: \`agent-browser tab ${tabId}\` switches to it.`,
+  )
+  return `${[...lines, POPUPS_CLOSE].join('\n')}\n`
+}
 
 /** Tells the agent if a picture ends before the page does. */
 export async function cutScreenshotNote(file: string): Promise<string> {

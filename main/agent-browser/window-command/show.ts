@@ -14,10 +14,12 @@ const NO_WINDOW = 'no window of the app answered, so nothing was shown. Try agai
 /** The outcome for one word of the command. `target` is the word as the agent wrote it. */
 export type Shown = { failed: boolean; said: string; target: string; tab?: string }
 
-export type Showing = Pick<ChatTabs, 'askWindow' | 'noteTabCommand' | 'tabHolders'>
+export type Showing = Pick<ChatTabs, 'askWindow' | 'notePersonUsedTab' | 'noteTabCommand' | 'tabHolders'>
 type Caller = Pick<CallContext, 'chatId' | 'layout' | 'sessionId' | 'shellPath'>
 
 export const isAddress = (word: string): boolean => /^https?:\/\//i.test(word)
+/** `agent-browser` has shorter ids of its own for the tabs that it drives. */
+const isShortTabId = (word: string): boolean => /^t\d+$/.test(word)
 const isTabId = (word: string): boolean => StoreId.TabSchema.safeParse(word).success
 
 /** Carries out the action in the chat's tabs. Throws the reason if it fails. */
@@ -40,6 +42,8 @@ export async function showOne(tabs: Showing, caller: Caller, word: string, keeps
   try {
     if (isTabId(word)) {
       const { isBehind } = await inWindow(tabs, caller, { action: 'show', tabId: word, keeps: keeps.filter((tab) => tab !== word) })
+      // They may look at something else by the end of the turn, and the tab would close if nobody had done anything there.
+      tabs.notePersonUsedTab(word, () => caller.chatId)
       return { failed: false, said: `Tab ${word} is ${isBehind ? BEHIND : 'in front'}.`, tab: word, target: word }
     }
     const target = await targetOf(word, caller)
@@ -94,7 +98,7 @@ async function targetOf(word: string, { shellPath }: Pick<CallContext, 'shellPat
   const { kind, path } = await shellPath(word)
   switch (kind) {
     case 'none':
-      return { error: `"${word}" does not exist.` }
+      return { error: `"${word}" does not exist.${isShortTabId(word) ? ` \`${WINDOW_COMMAND} list\` has the ids of tabs.` : ''}` }
     case 'other':
       return { error: `"${word}" is not a file or a folder.` }
     case 'folder':

@@ -1,5 +1,5 @@
 import { addChat, loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
-import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { PermissionWanted } from '../../agent-tools/asks/raise-asks.ts'
 import { programCommands } from '../../agent-tools/command-program/program-commands.ts'
@@ -50,6 +50,20 @@ test('shows pages, files and folders in front, with one line about each', async 
   expect(tabs.tabsActedInBy(SESSION as SessionId)).toEqual([page])
   expect(await run('show', page!)).toEqual({ exitCode: 0, stdout: `Tab ${page} is in front.\n`, stderr: '' })
   expect((await run('list')).stdout).toContain(`${page}  page  https://x.test/`)
+})
+
+test('a pop-up that an agent shows stays when the turn ends, also if the person looks at something else by then', async () => {
+  const { run, tabs, window } = await openShell()
+  const [shown, left] = [window.add(), window.add()]
+  const sessionId = StoreId.newSessionId()
+  for (const tab of [shown, left]) await tabs.noteOpenedTab(CHAT, tab, sessionId)
+  await run('show', shown)
+  await vi.waitFor(async () =>
+    expect((await tabs.getChatState(CHAT)).openedTabs).toContainEqual(expect.objectContaining({ usedByPerson: true })),
+  )
+  await tabs.closeTabsOfTurn({ chatId: CHAT, sessionId })
+  expect(window.tabs.map(({ id }) => id)).toEqual([shown])
+  expect((await run('show', 't2')).stderr).toBe('tesselwick window: "t2" does not exist. `tesselwick window list` has the ids of tabs.\n')
 })
 
 test('says what stays behind the page in which the person is busy', async () => {

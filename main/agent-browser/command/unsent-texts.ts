@@ -36,7 +36,7 @@ export function createUnsentTexts(): UnsentTexts {
       const before = told.get(`${scope.sessionId} ${tab}`)
       if (before && before.message === message && (scope.partId === undefined || before.call !== scope.partId)) return undefined
       keepLatest(told, `${scope.sessionId} ${tab}`, { message, call: scope.partId }, MOST_TOLD)
-      return `The user has written something in this page and not sent it yet: “${text.replace(/\s+/g, ' ')} …” It may be lost if the page shows something else, so nothing was done there. If they asked you to work on just that, run the command again in your next call. Otherwise open a page of your own: \`agent-browser tab new <address>\`.`
+      return `The user has written something in this page: “${text.replace(/\s+/g, ' ')} …” It may be lost if the page shows something else, so nothing was done there now. If they asked you to work on just that, run the command again in your next call, but if you have already sent or saved it, look first whether that worked. Otherwise open a page of your own: \`agent-browser tab new <address>\`.`
     },
   }
 }

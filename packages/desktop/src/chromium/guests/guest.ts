@@ -293,7 +293,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files, 
         })
         sessions.add(opened)
         opened.session.tell('Network.enable')
-        opened.onEvent(leaving.hearTraffic)
+        opened.onEvent((event, told) => leaving.hearTraffic(event, told))
         opened.onEnd(() => {
           sessions.delete(opened)
           focus.pretend(opened.session, false)

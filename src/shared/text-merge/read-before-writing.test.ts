@@ -25,9 +25,16 @@ test.each([
 })
 
 test('a correction in what another program has read stays, also if the person writes on meanwhile', () => {
-  const before = ['One.\n', 'One.\nTeh tide comes.\n']
-  const last = 'One.\nTeh tide comes.\nWe wait.\n'
-  expect(mergeWithSaves({ before, last, ours: last, theirs: 'One.\nThe tide comes.\n' })?.text).toBe('One.\nThe tide comes.\nWe wait.\n')
+  const before = ['One.\n', 'One.\nTeh tide comes at noon.\n']
+  const last = 'One.\nTeh tide comes at noon.\nWe wait.\n'
+  const theirs = 'One.\nThe tide comes at noon.\n'
+  expect(mergeWithSaves({ before, last, ours: last, theirs })?.text).toBe('One.\nThe tide comes at noon.\nWe wait.\n')
+})
+
+test('a sentence stays if a program that had missed it writes a long text with most of the same words', () => {
+  const [before, last] = ['# Plan\n', '# Plan\nWe should ask Anna about the budget.\n']
+  const theirs = '# Plan\n\nWe open in May. The budget is small.\n\nFirst we should find a room. Then we write about it.\n'
+  expect(mergeWithSaves({ before: [before], last, ours: last, theirs })?.text).toContain('ask Anna')
 })
 
 test('a writer who has made the same correction has not read what else was saved', () => {

@@ -21,19 +21,20 @@ export function baseOfWriter(text: string, saves: readonly [Save, ...Save[]], re
     const [lines, words] = [linesIn, wordsIn].map((partsIn) => changeIn(partsIn(texts)))
     // A line that was only taken out is still there if all its words are.
     const isStillThere = !lines.come.size && words.gone.size > 0 && words.gone.isSubsetOf(words.text)
-    // They may have corrected some of what they read. Whoever has missed the save has none of its new words.
-    const isMostlyThere = words.come.size > 1 && words.come.intersection(words.text).size * 2 > words.come.size
-    return (isIn(lines) && !isStillThere) || isIn(words) || isMostlyThere
+    // They may have corrected some of what they read. Common words alone tell nothing: any longer text has them.
+    const isMostOf = (known: Parts) => words.come.size > 1 && words.come.intersection(known).size * 2 > words.come.size
+    return (isIn(lines) && !isStillThere) || isIn(words) || (isMostOf(words.text) && isMostOf(correctedWords(lines)))
   }
   return saves.findLast(isRead)?.has ?? saves[0].had
 }
 
 type Parts = ReadonlySet<string>
-type Change = { text: Parts; gone: Parts; come: Parts }
+type Change = { text: Parts; written: Parts; gone: Parts; come: Parts }
 
 /** What has come back, or has come only to go again, tells nothing: whoever had read none of it has the same. */
 const changeIn = ([text, had, has, first]: readonly Parts[]): Change => ({
   text,
+  written: text.difference(had),
   gone: had.difference(has).intersection(first),
   come: has.difference(had).difference(first),
 })
@@ -62,3 +63,10 @@ export const linesOf = (text: string): Parts =>
       .filter(Boolean),
   )
 const wordsOf = (text: string): Parts => new Set(text.match(/[\p{L}\p{M}\p{N}]+/gu))
+
+/** The words of those new lines in which a writer has little else than what the save brought. */
+function correctedWords({ come, written }: Change): Parts {
+  const saved = wordsOf(Array.from(come).join('\n'))
+  const isCorrected = (line: Parts) => line.intersection(saved).size * 4 >= line.size * 3
+  return new Set(Array.from(written, wordsOf).flatMap((line) => (isCorrected(line) ? Array.from(line) : [])))
+}

@@ -727,12 +727,11 @@ test('an agent’s lines of code arrive as they are, also in an editor that hear
   const { guest } = await openGuest(`${site.address}/field`)
   const code = 'for a in b:\n  f(a)\ng()'
   await valueOf(guest, `text = document.body.appendChild(document.createElement('textarea')), text.focus()`)
+  await valueOf(guest, `text.onpaste = (event) => { event.preventDefault(); heard = event.clipboardData.getData('text/plain') }`)
   await guest.type(code)
+  // A form that only refuses what is pasted.
   expect(await valueOf(guest, 'text.value')).toBe(code)
-  await valueOf(
-    guest,
-    `text.value = '', text.onpaste = (event) => { event.preventDefault(); heard = event.clipboardData.getData('text/plain') }`,
-  )
+  await valueOf(guest, `text.value = '', text.setAttribute('autocorrect', 'off')`)
   await guest.type(code)
   expect(await valueOf(guest, '[heard, text.value]')).toEqual([code, ''])
 })

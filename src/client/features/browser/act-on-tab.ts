@@ -15,6 +15,8 @@ export type TabAnswer = Omit<WindowTabAnswer, 'requestId'>
 export type Busy = {
   /** They are in a tab beside a chat, which another tab there would cover. */
   isInTab: boolean
+  /** They are in the box for a message, which is empty: they have just sent one. */
+  hasSent?: boolean
   /** The group of the small window that they are in. */
   smallWindow?: string
 }
@@ -52,7 +54,7 @@ async function wayToShow(group: string | undefined, services: WindowTabAsksServi
   if (!busy) return 'now'
   if (group === undefined || group !== services.groupOnScreen()) return 'in its chat'
   if (busy.isInTab) return 'behind'
-  return services.hasTabsOverChat() ? 'once opened' : 'now'
+  return services.hasTabsOverChat() && !busy.hasSent ? 'once opened' : 'now'
 }
 
 function bringUp(group: string | undefined, way: Way, { setPaneOpen, showGroup }: Openers): void {

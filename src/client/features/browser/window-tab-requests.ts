@@ -30,7 +30,7 @@ async function busyIn(): Promise<Busy | undefined> {
   // Somebody who has put the caret into a file beside the chat is about to write there.
   if (!isPersonTyping(PAUSE_MS) && !(isInTab && (isPersonWriting() || hasPersonTyped(PAUSE_MS)))) return undefined
   const smallWindow = holder?.closest<HTMLElement>('[data-compose-window]')?.dataset['composeWindow']
-  return { isInTab, ...(smallWindow !== undefined && { smallWindow }) }
+  return { isInTab, hasSent: holder?.matches('[data-empty]') === true, ...(smallWindow !== undefined && { smallWindow }) }
 }
 
 /** Renders nothing. While mounted, it does what the main process asks of the window's tabs. */

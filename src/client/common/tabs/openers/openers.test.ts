@@ -72,6 +72,7 @@ test.each([
 
 const inTab: Busy = { isInTab: true }
 const inMessage: Busy = { isInTab: false }
+const hasSent: Busy = { isInTab: false, hasSent: true }
 test.each([
   ['writes in a tab elsewhere', OTHER_CHAT, { busy: inTab }, 'waits'],
   ['writes a message elsewhere', OTHER_CHAT, { busy: inMessage }, 'waits'],
@@ -80,6 +81,8 @@ test.each([
   ['was led to the page by a card', CHAT, { keeps: [page.id] }, 'behind'],
   ['was led to another page', CHAT, { keeps: ['other'] }, 'shown'],
   ['writes a message that it would cover', CHAT, { busy: inMessage, isNarrow: true }, 'once opened'],
+  ['has just sent one that it covers', CHAT, { busy: hasSent, isNarrow: true }, 'shown'],
+  ['has just sent one elsewhere', OTHER_CHAT, { busy: hasSent }, 'waits'],
   ['writes below the chat’s small window', OTHER_CHAT, { busy: inMessage, isSmall: true }, 'once opened'],
   ['writes in the chat’s small window', OTHER_CHAT, { busy: { ...inMessage, smallWindow: CHAT }, isSmall: true }, 'waits'],
   ['reads below the chat’s small window', OTHER_CHAT, { isSmall: true }, 'waits'],

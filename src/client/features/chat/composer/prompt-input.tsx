@@ -12,7 +12,6 @@ import {
 } from 'react'
 import { isMacOS } from '../../../../shared/os-conventions.ts'
 import { useElement } from '../../../kit/hooks/use-element.ts'
-import { notePress } from '../../../kit/keyboard-focus/person-writes.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { late } from '../../../kit/ui/late.tsx'
 import { ReplyNoteButton } from '../../../kit/ui/reply-note-button.tsx'
@@ -165,8 +164,6 @@ export function PromptInput(props: PromptInputProps) {
     if (isEmpty(box.shown()) || props.isLoading) return
     if (props.validateSubmission?.(box.snapshot()) === false) return
     if (modelURI === undefined) return setRefused((count) => count + 1)
-    // As after a press on the button: the person isn't in the middle of a sentence any more.
-    notePress()
     box.send((content) => onSubmit(submissionOf(content.prompt, content.items, modelURI)))
     newLineHint?.noteSent()
   }

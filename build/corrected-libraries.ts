@@ -7,12 +7,12 @@ type Correction = {
   by: string | ((words: string, ...groups: string[]) => string)
 }
 
-/**
- * Corrects words of libraries as they are built. An update of a library can bring a fault back in other words, so a build that no longer finds
- * some of them fails.
- */
+/** The corrections of which no build of this process has found the words. */
+const missing = new Set<Correction>()
+
+/** Corrects words of libraries as they are built. */
 export function correctedLibraries(name: string, corrections: readonly Correction[]): Plugin {
-  const missing = new Set(corrections)
+  for (const correction of corrections) missing.add(correction)
   return {
     name,
     transform: {
@@ -27,14 +27,21 @@ export function correctedLibraries(name: string, corrections: readonly Correctio
         return corrected === code ? null : { code: corrected, map: null }
       },
     },
-    buildEnd(error) {
-      const { command, isWorker } = this.environment.config
-      // A worker has only some of the libraries.
-      if (error || command !== 'build' || isWorker || !missing.size) return
-      const lines = Array.from(missing, ({ inside, words }) => `- ${words.source}\n  in ${inside.source}`)
-      this.error(
-        `The build corrects these words of libraries, which aren’t there any more. See in build/ what each correction is for. If the library still needs it, adapt it, else remove it.\n${lines.join('\n')}`,
-      )
-    },
   }
+}
+
+/**
+ * For a build of the whole window, which has all libraries. An update of a library can bring a fault back in other words, so a build that no
+ * longer finds some of them fails.
+ */
+export const allCorrected: Plugin = {
+  name: 'all-corrected',
+  apply: 'build',
+  buildEnd(error) {
+    if (error || !missing.size) return
+    const lines = Array.from(missing, ({ inside, words }) => `- ${words.source}\n  in ${inside.source}`)
+    this.error(
+      `The build corrects these words of libraries, which aren’t there any more. See in build/ what each correction is for. If the library still needs it, adapt it, else remove it.\n${lines.join('\n')}`,
+    )
+  },
 }

@@ -91,14 +91,12 @@ async function buildScenes(folder: string): Promise<(file: string) => Promise<st
 async function buildPage(folder: string, name: string, file?: string): Promise<string> {
   // The window's policy only allows scripts from below this path.
   const base = `/assets/${name}/`
-  // The scenes of one file need only some of the libraries, so the others' corrections find nothing there.
-  const corrections = [ownFonts, librariesInside, wordLayout].map((plugin) => (file ? { ...plugin, buildEnd: undefined } : plugin))
   await build({
     root: import.meta.dirname,
     base,
     configFile: false,
     logLevel: 'silent',
-    plugins: [tailwind(), ...corrections, file ? withoutOthers(path.join(root, file)) : undefined],
+    plugins: [tailwind(), ownFonts, librariesInside, wordLayout, file ? withoutOthers(path.join(root, file)) : undefined],
     worker: { format: 'es' },
     // Like in the app. The test environment's own value would select the slow development builds of libraries.
     define: { 'process.env.NODE_ENV': JSON.stringify('production') },

@@ -172,8 +172,8 @@ function placeGuest(targetId: BrowserTargetId): void {
     paintOwners.delete(targetId)
     if (hasKeyboard(pooled) || isLeftByPress(pooled)) {
       takeKeyboardFrom(pooled)
-      // The place may only be rendering again, or showing something else for a moment. The page then gets the focus back.
-      inheritKeyboardOnArrival(targetId)
+      // Whenever the person comes back to its screen, they go on in the page. Its place may also only be rendering again.
+      keyboardHeirs.set(targetId, Infinity)
     }
     applyPaintHost(pooled)
     if (pooled.state?.isFullScreen) void document.exitFullscreen().catch(() => {}) // The window has already left full screen.

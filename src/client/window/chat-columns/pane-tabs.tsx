@@ -15,7 +15,10 @@ import { useAppsBySlug } from '../../features/apps/apps-by-slug.ts'
 import { useTargetsAgentActivity } from '../../common/pages/agent-in-page/agent-activity.ts'
 import { agentPageOfTab } from '../../features/browser/hosted-page/hosted-pages.ts'
 import { PageTabIcon } from '../../features/browser/page-capture-mark/page-tab-icon.tsx'
+import { returnKeyboardTo } from '../../common/pages/offer-keyboard.ts'
+import { sendKeyboardTo } from '../../common/pages/pool.ts'
 import { TabIcon } from '../../common/pages/tab-icon.tsx'
+import { placeOfKeyboardPage } from '../../common/tabs/page-places.ts'
 import { WindowContext, type WindowContextValue } from '../../common/tabs/context.ts'
 import { useFileTabTitles, VolumesContext } from '../../common/tabs/file-tab-titles.ts'
 import { cn } from '../../kit/tools/cn.ts'
@@ -104,6 +107,16 @@ export function PaneTabs({ group, hasToggle, onLeave, tabs, up }: PaneTabsProps)
     openScreen(NEW_TAB_HREF, { group, select: true })
     focusPaneHome(strip.current)
   }
+  /** Whoever is in a tab, or has written in the next one, goes on there. Otherwise, whoever is in the chat writes on there. */
+  const selectByHand = (key: string) => {
+    const isIn = isKeyboardBelow(strip.current)
+    const tab = tabOf(key)
+    select(idOf(key))
+    // The arrow keys lead through the tabs.
+    if (!tab || strip.current?.contains(document.activeElement)) return
+    if (tab.kind === 'page') void (isIn ? sendKeyboardTo : returnKeyboardTo)(browserTargetOf(tab.id))
+    else if (isIn) focusPaneHome(strip.current)
+  }
   const tooltipOf = (key: string) => {
     const tab = tabOf(key)
     return tab && tabTooltip(tab.kind === 'screen' ? tab.href : NEW_TAB_HREF, { ...paneTabRow(tab, names), icon: null })
@@ -128,7 +141,7 @@ export function PaneTabs({ group, hasToggle, onLeave, tabs, up }: PaneTabsProps)
           }}
           onHover={setHovered}
           onReorder={(keys) => reorder(group, keys)}
-          onSelect={(key) => select(idOf(key))}
+          onSelect={selectByHand}
           selectedKey={up ? stripKeyOf(up) : null}
           tabs={withSiteTitles(
             tabs.map((tab) => ({
@@ -142,6 +155,12 @@ export function PaneTabs({ group, hasToggle, onLeave, tabs, up }: PaneTabsProps)
       </div>
     </div>
   )
+}
+
+/** Whether the keyboard is in what the pane shows below its strip of tabs. */
+function isKeyboardBelow(strip: HTMLElement | null): boolean {
+  const holder = placeOfKeyboardPage() ?? document.activeElement
+  return strip !== null && strip.parentElement?.contains(holder) === true && !strip.contains(holder)
 }
 
 type PaneTabActions = {

@@ -764,6 +764,25 @@ test('what a program records that an agent has left running shows nothing of lat
   expect(shown()).toEqual(['first', 'third'])
 })
 
+test('the program can set up a tab that the person has opened, also before it is done with what an earlier turn left to it', async () => {
+  const { bridge, connect } = await start()
+  const of = await bridge.newChat()
+  const { ask, openTab } = await connect(of)
+  const { sessionId } = await openTab()
+  onTestFinished(chatAgents.from({ hasWakeOnItsWay: () => false, isWorking: () => true }).give())
+  const errors: unknown[] = []
+  const run = oneAfterOther({ ...of, partId: StoreId.newPartId() } as CallScope, async ([word]) => {
+    if (word === 'wait') return { exitCode: 1, stderr: 'Failed to read: timed out', stdout: '' }
+    for (const method of ['Page.enable', 'DOM.getDocument']) errors.push((await ask(method, {}, sessionId)).error?.message)
+    return { exitCode: 0, stderr: '', stdout: '' }
+  })
+  const inNewTurn = (word: string) => withinCall({ changes: { journal: beginJournal(of), call: word } }, () => run([word]))
+  await inNewTurn('wait')
+  await sleep(5) // Journals are named by their time.
+  await inNewTurn('tab')
+  expect(errors).toEqual([undefined, expect.stringContaining('only during a turn'), undefined, undefined])
+})
+
 test('a message that a page shows the person stays until they have read it, and the agent hears why it waits', async () => {
   const { bridge, connect } = await start()
   const { ask, heard, openTab } = await connect(await bridge.newChat())

@@ -249,7 +249,9 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     const load = isOfPage ? loads.nextMainFrameLoad(NAVIGATE_HOLD_CAP_MS) : undefined
     hold = load ?? hold
     try {
-      const refused = work?.givenUp.then(() => Promise.reject(new CdpRefusal(BROWSER_ANSWERS_IN_TURNS)))
+      // The program may be coming to a new tab meanwhile. If it couldn't set up that one, it would leave it out from then on.
+      const givenUp = isPageWork(method, params) ? work?.givenUp : undefined
+      const refused = givenUp?.then(() => Promise.reject(new CdpRefusal(BROWSER_ANSWERS_IN_TURNS)))
       const sent = Promise.race([sendToPage(method, params, frame), ...(refused ? [refused] : [])])
       let result = await (isOfPage ? pageOpened(sent, String(params['url'])) : sent)
       if (typing) refuseFailedTyping(result)

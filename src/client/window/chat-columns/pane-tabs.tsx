@@ -114,7 +114,7 @@ export function PaneTabs({ group, hasToggle, onLeave, tabs, up }: PaneTabsProps)
     select(idOf(key))
     // The arrow keys lead through the tabs.
     if (!tab || strip.current?.contains(document.activeElement)) return
-    if (tab.kind === 'page') void (isIn ? sendKeyboardTo : returnKeyboardTo)(browserTargetOf(tab.id))
+    if (tab.kind === 'page') (isIn ? sendKeyboardTo : returnKeyboardTo)(browserTargetOf(tab.id))
     else if (isIn) focusPaneHome(strip.current)
   }
   const tooltipOf = (key: string) => {

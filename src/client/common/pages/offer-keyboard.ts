@@ -26,8 +26,11 @@ export async function offerKeyboardTo(targetId: BrowserTargetId): Promise<void> 
   }
 }
 
-/** Gives the focus to a page that the person has just selected if they have written in it before. Whatever they write meanwhile stays whole. */
-export async function returnKeyboardTo(targetId: BrowserTargetId): Promise<void> {
+/**
+ * Gives the focus to a page that the person has just selected if they were in the tab before it, or have written in the page. Whatever they write
+ * meanwhile stays whole.
+ */
+export async function returnKeyboardTo(targetId: BrowserTargetId, wasInTab: boolean): Promise<void> {
   // A page that isn't there has nothing to go on with.
-  if (await rpcClient.browser.guest.holdsEntries.call({ targetId }).catch(() => false)) sendKeyboardTo(targetId)
+  if (wasInTab || (await rpcClient.browser.guest.holdsEntries.call({ targetId }).catch(() => false))) sendKeyboardTo(targetId)
 }

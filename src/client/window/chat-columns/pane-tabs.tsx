@@ -15,8 +15,6 @@ import { useAppsBySlug } from '../../features/apps/apps-by-slug.ts'
 import { useTargetsAgentActivity } from '../../common/pages/agent-in-page/agent-activity.ts'
 import { agentPageOfTab } from '../../features/browser/hosted-page/hosted-pages.ts'
 import { PageTabIcon } from '../../features/browser/page-capture-mark/page-tab-icon.tsx'
-import { returnKeyboardTo } from '../../common/pages/offer-keyboard.ts'
-import { sendKeyboardTo } from '../../common/pages/pool.ts'
 import { TabIcon } from '../../common/pages/tab-icon.tsx'
 import { placeOfKeyboardPage } from '../../common/tabs/page-places.ts'
 import { WindowContext, type WindowContextValue } from '../../common/tabs/context.ts'
@@ -114,7 +112,8 @@ export function PaneTabs({ group, hasToggle, onLeave, tabs, up }: PaneTabsProps)
     select(idOf(key))
     // The arrow keys lead through the tabs.
     if (!tab || strip.current?.contains(document.activeElement)) return
-    if (tab.kind === 'page') (isIn ? sendKeyboardTo : returnKeyboardTo)(browserTargetOf(tab.id))
+    if (tab.kind === 'page')
+      void import('../../common/pages/offer-keyboard.ts').then(({ returnKeyboardTo }) => returnKeyboardTo(browserTargetOf(tab.id), isIn))
     else if (isIn) focusPaneHome(strip.current)
   }
   const tooltipOf = (key: string) => {

@@ -1,5 +1,4 @@
 import { isSentByAgent } from '@tesselwick/desktop/page/guest-news.ts'
-import { watchZoom } from '@tesselwick/desktop/page/watch-zoom.ts'
 import { useAtomValue, useSetAtom } from 'jotai'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { appZoomAfter, type ZoomCommand } from '../../../shared/zoom.ts'
@@ -44,10 +43,12 @@ function useZoomCommands() {
 /** Over the window itself, Ctrl and the wheel do what the zoom commands do. */
 function useZoomByWheel() {
   const setZoom = useSetAtom(zoomAtom)
-  useEffect(
-    () => watchZoom((direction) => setZoom((zoom) => appZoomAfter(direction === 'in' ? 'zoomIn' : 'zoomOut', zoom)), isSentByAgent),
-    [setZoom],
-  )
+  useEffect(() => {
+    const watched = import('@tesselwick/desktop/page/watch-zoom.ts').then(({ watchZoom }) =>
+      watchZoom((direction) => setZoom((zoom) => appZoomAfter(direction === 'in' ? 'zoomIn' : 'zoomOut', zoom)), isSentByAgent),
+    )
+    return () => void watched.then((end) => end())
+  }, [setZoom])
 }
 
 const TOAST_MS = 1200

@@ -173,7 +173,7 @@ function placeGuest(targetId: BrowserTargetId): void {
     if (hasKeyboard(pooled) || isLeftByPress(pooled)) {
       takeKeyboardFrom(pooled)
       // Whenever the person comes back to its screen, they go on in the page. Its place may also only be rendering again.
-      keyboardHeirs.set(targetId, Infinity)
+      inheritKeyboardOnArrival(targetId, Infinity)
     }
     applyPaintHost(pooled)
     if (pooled.state?.isFullScreen) void document.exitFullscreen().catch(() => {}) // The window has already left full screen.
@@ -302,11 +302,11 @@ const keyboardHeirs = new Map<BrowserTargetId, number>()
 export const takeKeyboardOnArrival = (targetId: BrowserTargetId): void => void keyboardSends.set(targetId, Date.now() + KEYBOARD_WAITS_MS)
 
 /** Gives the focus to a page that is about to come back, unless the person has moved it somewhere else. */
-function inheritKeyboardOnArrival(targetId: BrowserTargetId) {
+function inheritKeyboardOnArrival(targetId: BrowserTargetId, withinMs = KEYBOARD_WAITS_MS) {
   const now = Date.now()
   // Most of the pages that disappear never come back.
   for (const [id, until] of keyboardHeirs) if (until <= now) keyboardHeirs.delete(id)
-  keyboardHeirs.set(targetId, now + KEYBOARD_WAITS_MS)
+  keyboardHeirs.set(targetId, now + withinMs)
 }
 
 /** Gives the focus to a page, at once if it is visible. */

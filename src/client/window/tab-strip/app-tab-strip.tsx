@@ -73,7 +73,6 @@ export function AppTabStrip() {
         onClose={close}
         onContextMenu={(key, event) => {
           event.preventDefault()
-          setHovered(undefined)
           const at = { x: event.clientX, y: event.clientY }
           void rowsOf(key).then((rows) => setMenu({ at, rows }))
         }}

@@ -51,13 +51,14 @@ test('a page whose window closed before it loaded moves to the next one in front
   expect(targets(other.id)).toEqual([['a', true]])
 })
 
-test('pages of an ended browser are gone once there is a window again', async () => {
-  const { browser, desktop, openWindow } = await start()
+test('pages of an ended browser are gone, and can open in any window of the next one', async () => {
+  const { browser, desktop, openWindow, targets } = await start()
   await browser.createTarget('a')
   desktop.end()
-  await openWindow()
   expect(browser.getTargetMeta('a')).toBeNull()
-  await browser.createTarget('a')
+  const [, window] = [await openWindow(), await openWindow()]
+  await browser.createTarget('a', { windowId: window.id })
+  expect(targets(window.id)).toEqual([['a', true]])
 })
 
 test('a page moves to another window unless it holds what the person entered, and its followers subscribe again', async () => {

@@ -302,17 +302,20 @@ test('a restarted app is known as the one that uses the profile, even if the app
 })
 
 test.each(['SIGKILL', 'SIGTERM'] as const)(
-  'a browser ended by %s is reported at once, and a new start restores the windows',
+  'a browser ended by %s is reported at once with its pages, and a new start restores the windows',
   async (signal) => {
     const desktop = await sharedDesktop()
-    const window = await desktop.windows.open({ bootValues: {} })
+    const window = await openWindow(desktop)
+    const make = `slot.append(createGuestElement({ id: 'one', partition: 'test' }).element)`
+    const [page] = await Promise.all([desktop.capabilities.guests!.claim(window, 'one'), window.run(make)])
     const told: string[] = []
     window.on('closed', () => told.push('closed'))
+    page.on('gone', () => told.push('page gone'))
     const gone = new Promise((resolve) => desktop.on('gone', resolve))
     process.kill(desktop.browser.pid, signal)
     await gone
     shared = undefined
-    expect([told, window.isOpen(), desktop.windows.list()]).toEqual([[], false, []])
+    expect([told, window.isOpen(), desktop.windows.list()]).toEqual([['page gone'], false, []])
     const again = await sharedDesktop()
     expect(await (await openWindow(again, { bootValues: { back: true } })).run('boot')).toEqual({ back: true })
   },

@@ -137,6 +137,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const news = createPublisher<{ gone: { reason: string } }>((error) => logger.error('A listener of "gone" failed', error))
   const release = () => {
     windows?.end()
+    guests.end()
     bridge.stop()
     server.stop()
     void drawing.stop()

@@ -41,7 +41,12 @@ type MemoryDesktop = Omit<Desktop, 'windows' | 'origin' | 'capabilities'> & {
  */
 export function createMemoryDesktop(): MemoryDesktop {
   const news = createPublisher<{ gone: { reason: string } }>(rethrow)
-  const { windows, bridge, endAll } = createMemoryWindows()
+  const { windows, bridge, endAll: endWindows } = createMemoryWindows()
+  const guests = createMemoryGuests()
+  const endAll = () => {
+    endWindows()
+    guests.endAll()
+  }
   return {
     windows,
     bridge,
@@ -53,7 +58,7 @@ export function createMemoryDesktop(): MemoryDesktop {
       stackOf: async () => '',
     },
     capabilities: {
-      guests: createMemoryGuests(),
+      guests,
       partitions: createMemoryPartitions(),
       extensions: createMemoryExtensions(),
       drawing: createMemoryDrawing(),

@@ -9,6 +9,8 @@ export type MemoryGuests = Omit<Guests, 'claim' | 'of'> & {
   onLoad(site: Site): void
   /** The chords that the app takes from the guests' keys. */
   chords(): string[]
+  /** Ends all pages as when the browser ends. */
+  endAll(): void
 }
 
 /** Creates guests that exist as soon as they are claimed: no page has to create their element first. */
@@ -31,6 +33,7 @@ export function createMemoryGuests(): MemoryGuests {
       chords = next
     },
     chords: () => chords,
+    endAll: () => open.values().forEach((guest) => void guest.close()),
     onLoad(next) {
       site = next
     },

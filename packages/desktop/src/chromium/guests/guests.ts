@@ -39,6 +39,8 @@ export type GuestsRoom = {
   changed(info: { targetId: string; url: string; parentId?: string }): void
   crashed(targetId: string, end: PageEnd): void
   gone(targetId: string): void
+  /** The browser ended, and every page with it. */
+  end(): void
 }
 
 export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles, logger: Logger): GuestsRoom {
@@ -275,13 +277,16 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
       const one = held.get(targetId)
       if (one) own.get(one)?.crashed(end)
     },
-    gone(targetId) {
-      const one = held.get(targetId)
-      if (!one) return
-      held.delete(targetId)
-      if (one.window) windows.focusMoved(one.window, targetId, false)
-      own.get(one)?.gone()
-      own.delete(one)
-    },
+    gone,
+    end: () => held.keys().forEach(gone),
+  }
+
+  function gone(targetId: string) {
+    const one = held.get(targetId)
+    if (!one) return
+    held.delete(targetId)
+    if (one.window) windows.focusMoved(one.window, targetId, false)
+    own.get(one)?.gone()
+    own.delete(one)
   }
 }

@@ -23,6 +23,7 @@ const merge = (base: string, edits: readonly TableEdit[], theirs: string, delimi
 const base = 'id,name\n1,a\n2,b\n3,c\n'
 const towns = 'name,town,paid\na,x,\nb,y,\nc,y,no\nd,z,\n'
 const mails = 'name,mail,paid\na,a@x,yes\nb,b@x,yes\nc,c@x,yes\n'
+const counts = 'town,year,count,seen\nGhent,1,5,no\nGhent,2,5,no\nBruges,1,7,no\nBruges,2,7,yes\nGhent,3,5,no\n'
 const alike = 'name,age\n,\n,\n,\n,\nlast,1\n'
 test.each<[string, string, TableEdit[], string, string | undefined, object]>([
   ['follows a row that moved', base, [set(base, 3, 1, 'x')], 'id,name\n3,c\n9,z\n1,a\n2,b\n', 'id,name\n3,x\n9,z\n1,a\n2,b\n', {}],
@@ -46,6 +47,22 @@ test.each<[string, string, TableEdit[], string, string | undefined, object]>([
   ],
   ['renames a column beside another new name', base, [set(base, 0, 0, 'key')], 'id,label\n1,a\n', 'key,label\n1,a\n', {}],
   ['never writes above a header', base, [set(base, 1, 1, 'x')], '\n\nid,nom\n1,a\n', '\n\nid,nom\n1,x\n', { byPosition: 1 }],
+  [
+    'finds its row by its place if a column was filled in anew, and no other has names',
+    counts,
+    [set(counts, 3, 1, '9')],
+    'town,year,count,seen\nGhent,1,a,no\nGhent,2,b,no\nBruges,1,c,no\nBruges,2,d,yes\nGhent,3,e,no\n',
+    'town,year,count,seen\nGhent,1,a,no\nGhent,2,b,no\nBruges,9,c,no\nBruges,2,d,yes\nGhent,3,e,no\n',
+    {},
+  ],
+  [
+    'goes into no other row if those with a number were counted anew',
+    'nr,name\n1,a\n2,b\n3,c\n4,d\n',
+    [set('nr,name\n1,a\n2,b\n3,c\n4,d\n', 2, 1, 'x')],
+    'nr,name\n1,a\n2,c\n3,d\n4,new\n',
+    undefined,
+    {},
+  ],
   [
     'deletes no row that changed',
     base,

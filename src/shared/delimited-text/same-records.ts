@@ -24,8 +24,15 @@ export const sameRecords = eachOnce((before, after: ParsedCsv): readonly number[
   }
   const [changed, found] = [before, after].map((doc) => ({ ...doc, rowRecords: doc.rowRecords.slice(top, doc.rowRecords.length - bottom) }))
   if (!changed.rowRecords.length || !found.rowRecords.length) return places
+  const isInPlace = areInPlace(before, after, columns)
   const findNamed = findByName({ after, changed, columns, found })
-  for (const record of changed.rowRecords) places[record] = findNamed(record) ?? findWhole(record) ?? NONE
+  for (const [row, record] of changed.rowRecords.entries()) {
+    const place = found.rowRecords[row]
+    // Two writers may have filled in the same empty row, each for something else.
+    const isLeft = (value: string, column: number) => value && isSameValue(value, after.values[place][columns[column]] ?? '')
+    const isKnown = isInPlace && before.values[record].some(isLeft)
+    places[record] = isKnown ? place : (findNamed(record) ?? findWhole(record) ?? NONE)
+  }
   if (!columns.includes(NONE)) placeAlike()
   return places
 
@@ -91,6 +98,32 @@ const isOnly = (names: readonly string[], name: string) => names.includes(name) 
 function hasMostOf(before: ReadonlyMap<string, number>, after: ReadonlyMap<string, number>): boolean {
   const found = before.keys().reduce((count, value) => count + Number(after.has(value)), 0)
   return found * 2 > Math.min(before.size, after.size)
+}
+
+/**
+ * Whether somebody has filled in whole columns anew, and all else is where it was, with a column that tells rows apart. If a column has kept most of its
+ * values, but not all in their places, rows may have been moved or replaced.
+ */
+function areInPlace(before: ParsedCsv, after: ParsedCsv, columns: readonly number[]): boolean {
+  const [had, has] = [before.rowRecords, after.rowRecords]
+  if (had.length !== has.length) return false
+  const cell = ({ values }: ParsedCsv, record: number, column: number) => values[record][column] ?? ''
+  let isTold = false
+  for (const [column, now] of columns.entries()) {
+    if (had.every((record, row) => isSameValue(cell(before, record, column), cell(after, has[row], now))))
+      isTold ||= ownValues(before, column).size > 1
+    else {
+      const [from, to] = [had.map((record) => plain(cell(before, record, column))), has.map((record) => plain(cell(after, record, now)))]
+      if (countShared(from, to) * 2 >= from.length) return false
+    }
+  }
+  return isTold
+}
+
+/** How many values of a list are also in another, in any order. */
+function countShared(one: readonly string[], other: readonly string[]): number {
+  const left = Map.groupBy(other, (value) => value)
+  return one.filter((value) => left.get(value)?.pop() !== undefined).length
 }
 
 /**

@@ -8,8 +8,8 @@ import type { PICTURE_JOBS } from './scaling/picture-jobs.ts'
  */
 export type Pictures = JobProcesses<typeof PICTURE_JOBS>
 
-/** The largest photos take two seconds on a slow computer. */
-const LIMIT_MS = 20_000
+/** The largest photos of iPhones take ten seconds on a slow computer, and several times as long while others work on it. */
+const LIMIT_MS = 60_000
 
 export function createPictures(settings: Partial<JobSettings> = {}): Pictures {
   const mostProcesses = Math.max(1, Math.min(4, Math.floor(os.availableParallelism() / 2)))

@@ -93,8 +93,8 @@ export function createFileThumbnails(services: ThumbnailServices) {
       return await pictures.run('fit', { source: own ?? hostPath, box: squareOf(Math.max(box.width, box.height)) })
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException
-      // A file that takes too long or can't be decoded has no picture. Other errors are not the file's fault.
-      if (code === undefined || code === 'ETIMEDOUT') return null
+      // A file that can't be decoded has no picture. Other errors are not the file's fault, not even that it took too long on a busy computer.
+      if (code === undefined) return null
       throw error
     }
   }

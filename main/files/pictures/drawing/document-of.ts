@@ -6,7 +6,6 @@ import { MARKDOWN_SYNTAX } from '@tesselwick/shared/markdown/syntax.ts'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import type { Element } from 'hast'
 import type { List } from 'mdast'
-import papaparse from 'papaparse'
 import rehypeStringify from 'rehype-stringify'
 import remarkParse from 'remark-parse'
 import remarkRehype, { defaultHandlers } from 'remark-rehype'
@@ -14,6 +13,7 @@ import { unified } from 'unified'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { parse } from 'yaml'
 import { delimiterOf } from '../../../../src/shared/delimited-text/delimiter-of.ts'
+import { parseCsv, tableRecords } from '../../../../src/shared/delimited-text/parse-csv.ts'
 import { textToShow } from '../../../../src/shared/file-text.ts'
 import type { RenderedKind } from '../../../../src/shared/rendered-kinds.ts'
 import { highlightLines } from '../../../../src/shared/syntax-highlight.ts'
@@ -45,8 +45,8 @@ export async function documentOf(
       return sheet('markdown', frontMatterPanel(fm) + htmlOf(body), theme)
     }
     case 'table': {
-      const { data } = papaparse.parse<unknown>(text, { delimiter: delimiterOf(hostPath, text), skipEmptyLines: 'greedy' })
-      const records = data.filter((record): record is string[] => Array.isArray(record))
+      const table = parseCsv(text, delimiterOf(hostPath, text))
+      const records = tableRecords(table).map((record) => table.values[record])
       return sheet('table', tableOf(cut ? records.slice(0, -1) : records), theme)
     }
     case 'text':

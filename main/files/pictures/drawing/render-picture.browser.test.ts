@@ -134,8 +134,8 @@ test.each([
   [
     'a table without its cut last row, squared off, its numbers to the right',
     'a.csv',
-    `Town;Seats\nGhent;400;new\nBruges\n${`;${'x'.repeat(999)}\n`.repeat(17)}`,
-    ['<th>Town</th><th>Seats</th><th></th>', '<td>Ghent</td><td>400</td><td>new</td>', '<td>Bruges</td><td></td><td></td>'],
+    `sep=;\nTown;Seats\nGhent;400;new\nBruges\n${`;${'x'.repeat(999)}\n`.repeat(17)}`,
+    ['<thead><tr><th>Town</th><th>Seats</th><th></th>', '<td>Ghent</td><td>400</td><td>new</td>', '<td>Bruges</td><td></td><td></td>'],
   ],
   ['numbers', 'b.tsv', 'Town\tSeats\nGhent\t400\nBruges\t\n', ['<th>Town</th><th class="num">Seats</th>', '<td class="num"></td>']],
   ['JSON that came on one line', 'a.json', '{"a":[1]}', ['<span class="line">  <span class="syntax-property">"a"</span>: [</span>']],

@@ -11,6 +11,7 @@ import { runExpression } from './app-window.ts'
 import { dropOwnProxy } from './extension-proxy.ts'
 import { workerOf, type HelperExtension } from './helper-extension.ts'
 import type { Pipe, Session } from './pipe.ts'
+import { INTERFACE_HOST, PRIVATE_HOST } from './server.ts'
 import type { WindowsRoom } from './windows.ts'
 
 type Manifest = {
@@ -68,7 +69,8 @@ export function createExtensions({ pipe, windows, helper, folder, proxyOwner, lo
     if (!held) throw new Error(`No extension ${id} is loaded`)
     return held
   }
-  const firstScript = async () => `(${hideApp.toString()})(${JSON.stringify(await helper.id())})`
+  const firstScript = async () =>
+    `(${hideApp.toString()})(${JSON.stringify(await helper.id())}, ${JSON.stringify([INTERFACE_HOST, PRIVATE_HOST])})`
 
   /** Loads and removals run one at a time. Otherwise an extension that was just removed could come back with more access. */
   let changing: Promise<unknown> = Promise.resolve()

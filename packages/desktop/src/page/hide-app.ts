@@ -11,16 +11,25 @@ type TabCall = { api: 'tabs' | 'windows'; name: string; given: unknown[] }
 
 /**
  * Runs first in an extension's worker and in each of its pages. The app's windows are windows of the same browser, so an extension that
- * closes all tabs would otherwise close them. It is sent as text, so it may use nothing from outside itself.
+ * closes all tabs would otherwise close them. `ownHosts` are those from which the windows load. It is sent as text, so it may use nothing from
+ * outside itself.
  */
-export function hideApp(helper: string) {
+export function hideApp(helper: string, ownHosts: string[]) {
   type Api = Record<string, unknown>
   type Call = (...given: unknown[]) => unknown
   type Tab = { id?: number; windowId?: number }
   type Window = { id?: number; type?: string; tabs?: Tab[] }
-  type Chrome = { tabs?: Api; windows?: Api; runtime?: Api; permissions?: Api; management?: Api; tesselwick?: boolean }
+  type Chrome = {
+    tabs?: Api
+    windows?: Api
+    runtime?: Api
+    permissions?: Api
+    management?: Api
+    proxy?: { settings: Api }
+    tesselwick?: boolean
+  }
   const { chrome } = globalThis as unknown as { chrome?: Chrome }
-  const { tabs, windows, runtime, permissions, management } = chrome ?? {}
+  const { tabs, windows, runtime, permissions, management, proxy } = chrome ?? {}
   if (!chrome || !tabs || !windows || !runtime || chrome.tesselwick) return
   Object.defineProperty(chrome, 'tesselwick', { value: true })
 
@@ -120,6 +129,18 @@ export function hideApp(helper: string) {
     replace(permissions, 'request', async (asked) => {
       const { origins = [], permissions: names = [] } = (asked ?? {}) as { origins?: string[]; permissions?: string[] }
       return (await contains({ origins, permissions: names })) || ask({ access: { origins, permissions: names } })
+    })
+  }
+
+  if (proxy) {
+    type Given = { value?: { rules?: { bypassList?: string[] } } }
+    const set = native(proxy.settings, 'set')
+    // The list may say `<-loopback>`, so that pages of this computer use the proxy, too. What stands after it holds nevertheless.
+    replace(proxy.settings, 'set', (given) => {
+      const { value } = given as Given
+      const { bypassList } = value?.rules ?? {}
+      const direct = bypassList && Array.from(new Set([...bypassList, ...ownHosts]))
+      return set(direct ? { ...(given as Given), value: { ...value, rules: { ...value?.rules, bypassList: direct } } } : given)
     })
   }
 

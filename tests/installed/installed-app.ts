@@ -19,7 +19,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { PACKAGE_ENTRY } from '@tesselwick/desktop/launches/link-scheme.ts'
+import { FILES_ENTRY, PACKAGE_ENTRY } from '@tesselwick/desktop/launches/link-scheme.ts'
 import type { Page } from 'playwright-core'
 import { answerAsides, forgetEndedBrowser, say, SIZE } from '../app/chat-app.ts'
 import { attachToBrowser, writeOpenBrowser } from '../app/drive-browser.ts'
@@ -137,7 +137,7 @@ function launch(...files: string[]) {
     ...Object.entries(session).map((one) => one.join('=')),
   ]
   // `gio` leaves the app running, so don't give the app an output that would stay open.
-  const entry = path.join('/usr/share/applications', PACKAGE_ENTRY)
+  const entry = path.join('/usr/share/applications', files.length ? FILES_ENTRY : PACKAGE_ENTRY)
   spawn(person[0], [...person.slice(1), 'gio', 'launch', entry, ...files], { stdio: 'ignore' })
 }
 

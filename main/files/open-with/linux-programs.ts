@@ -1,4 +1,4 @@
-import { PACKAGE_ENTRY } from '@tesselwick/desktop/launches/link-scheme.ts'
+import { FILES_ENTRY, PACKAGE_ENTRY } from '@tesselwick/desktop/launches/link-scheme.ts'
 import { SCHEMES } from '@tesselwick/shared/app-links.ts'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { homedir } from 'node:os'
@@ -51,7 +51,11 @@ export function createLinuxPrograms(services: Services): SystemPrograms {
 }
 
 /** The desktop files with which this app is installed, and with which it opens its own links. */
-const OWN_ENTRIES: ReadonlySet<string> = new Set([PACKAGE_ENTRY, ...Array.from(SCHEMES, (scheme) => scheme.replace(':', '.desktop'))])
+const OWN_ENTRIES: ReadonlySet<string> = new Set([
+  FILES_ENTRY,
+  PACKAGE_ENTRY,
+  ...Array.from(SCHEMES, (scheme) => scheme.replace(':', '.desktop')),
+])
 
 /** Reads a program's desktop file, such as `firefox.desktop`. */
 async function describeProgram(id: string, { environment, storeIcon }: Services): Promise<AssociatedProgram | undefined> {

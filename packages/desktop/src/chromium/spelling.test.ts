@@ -30,5 +30,5 @@ test('the browser finds the person’s languages in its profile, next to everyth
   // The browser itself can handle a damaged file.
   writeFileSync(file, '{"zoom"')
   await apply(['de'])
-  expect([readFileSync(file, 'utf8'), said]).toEqual(['{"zoom"', ["Could not set the spellchecker's languages"]])
+  expect([readFileSync(file, 'utf8'), said]).toEqual(['{"zoom"', ['Could not change the browser’s settings']])
 })

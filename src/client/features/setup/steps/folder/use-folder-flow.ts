@@ -177,7 +177,7 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
     })
 
   const pickFolder = ({ lost, opens }: { lost: boolean; opens: boolean }) =>
-    void busy(async () => {
+    void failing('Tesselwick couldn’t check that folder', async () => {
       const chosen = await rpcClient.utils.showFolderPicker.call(
         opens
           ? { buttonLabel: 'Open', message: 'Choose your Tesselwick folder' }

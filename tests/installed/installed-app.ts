@@ -216,7 +216,7 @@ await step('a file that the person opens with it comes up, whatever chat is on s
 })
 
 await step('Files shows a picture before it is opened', async () => {
-  copyFileSync('/usr/share/icons/hicolor/256x256/apps/tesselwick.png', path.join(home, 'mark.png'))
+  copyFileSync('/usr/share/icons/hicolor/192x192/apps/tesselwick.png', path.join(home, 'mark.png'))
   await window!.getByRole('button', { name: 'Files', exact: true }).click()
   await window!.locator('[data-file-system-item$="mark.png"]').click()
   const drawn = window!.locator('[data-app-tab-active] img').or(window!.getByRole('dialog').locator('img'))

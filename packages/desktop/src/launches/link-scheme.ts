@@ -18,7 +18,10 @@ type LinkSchemeOptions = {
 }
 
 const TOOL_MS = 15_000
-/** The menu entry that comes with the app's package. The app itself never writes a file of this name. */
+/**
+ * The menu entry that comes with the app's package. It keeps this name, by which people have pinned it and chosen it for files. The app itself
+ * never writes a file of this name.
+ */
 export const PACKAGE_ENTRY = 'tesselwick-app.desktop'
 /**
  * The package's entry for links and files. Of the programs that open a kind of file, desktops take the first by name, and that must not be this

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { withPlaceholders } from './placeholders.ts'
 import { withPlainLooks } from './plain-looks.ts'
 
 const WHITE = '<a:schemeClr val="lt1"><a:lumMod val="95000"/></a:schemeClr>'
@@ -27,6 +28,16 @@ test.each([
     `<x:p><x:rPr><x:ln>${RED}</x:ln><x:effectLst><x:srgbClr val="00FF00"/></x:effectLst><x:latin/></x:rPr></x:p>`,
     '<x:p><x:rPr><x:latin/></x:rPr></x:p>',
   ],
+  [
+    'the color of an outline around white letters',
+    `<a:rPr><a:ln><a:solidFill><a:schemeClr val="accent1"/></a:solidFill></a:ln><a:solidFill><a:schemeClr val="bg1"/></a:solidFill></a:rPr>`,
+    `<a:rPr><a:solidFill><a:schemeClr val="accent1"/></a:solidFill><a:solidFill><a:schemeClr val="bg1"/></a:solidFill></a:rPr>`,
+  ],
+  [
+    'white letters with a black outline',
+    `<a:rPr><a:ln><a:solidFill><a:schemeClr val="tx1"/></a:solidFill></a:ln><a:solidFill><a:schemeClr val="bg1"/></a:solidFill></a:rPr>`,
+    `<a:rPr><a:solidFill><a:schemeClr val="bg1"/></a:solidFill></a:rPr>`,
+  ],
   ['its own lines', placeholder(levels), placeholder(levels)],
 ])('the text of a shape has %s', (_, given, drawn) => {
   expect(withPlainLooks(given, true)).toBe(drawn)
@@ -47,3 +58,10 @@ test.each(['<p:sp>', '<a:rPr>', '<a:p', '<a:pPr><a:p>', '<p:sp><a:lstStyle><a:p>
     expect(performance.now() - began).toBeLessThan(5000)
   },
 )
+
+test('only a master’s footers lose their numbers, and a placeholder without a type is a text', () => {
+  const given = '<p:ph type="dt" sz="half" idx="2"/><p:ph idx="2"/><p:ph/><x:ph sz="half"></x:ph>'
+  const texts = '<p:ph type="body" idx="2"/><p:ph type="body"/><x:ph type="body" sz="half"></x:ph>'
+  expect(withPlaceholders(given, true)).toBe(`<p:ph type="dt" sz="half"/>${texts}`)
+  expect(withPlaceholders(given, false)).toBe(`<p:ph type="dt" sz="half" idx="2"/>${texts}`)
+})

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { readRange, selectedRange } from './cell-range.ts'
 import { defaultFontIn, inProportion } from './default-font.ts'
 import { isNumber } from './numbers.ts'
+import { withoutReadings } from './readings.ts'
 import { relativeTargets } from './relative-targets.ts'
 
 const tag = (target: string, more = '') => `<Relationship Id="r1" Target="${target}"${more}/>`
@@ -20,6 +21,13 @@ test.each([
 test('addresses outside the workbook do not change', () => {
   const outside = `<Relationships>${tag('/a', ' TargetMode="External"')}</Relationships>`
   expect(relativeTargets('_rels/.rels', outside)).toBe(outside)
+})
+
+test('Japanese words come without their pronunciation', () => {
+  const reading = '<rPh sb="0" eb="2"><t>トウキョウ</t></rPh>'
+  expect(withoutReadings(`<si><t>東京</t>${reading}<phoneticPr fontId="1"/></si><si><r><t>駅</t></r>${reading}${reading}</si>`)).toBe(
+    '<si><t>東京</t><phoneticPr fontId="1"/></si><si><r><t>駅</t></r></si>',
+  )
 })
 
 const sheet = { maxUsedCol: 2, maxUsedRow: 9, workbookSheetIndex: 1 } as Parameters<typeof selectedRange>[0]['activeSheet']

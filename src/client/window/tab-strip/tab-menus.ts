@@ -9,6 +9,7 @@ import { useStripActions } from '../../common/tabs/app-tabs/use-app-tabs.ts'
 import type { TabPresentation } from './closed-app-tabs.tsx'
 import { lateBrowserTabs } from '../../common/tabs/openers/browser-tabs.ts'
 import { duplicateTab } from '../../common/tabs/openers/duplicate-tab.ts'
+import { isKeyboardBeside } from '../commands/closers.ts'
 import type { TabMenuRow } from './tab-menu-items.tsx'
 import { useWindowTabActions } from '../../common/tabs/window-tabs/use-window-tabs.ts'
 import { moveTabOut } from './carry/move-tab.ts'
@@ -45,6 +46,7 @@ export function useTabMenuRows(
   }
 
   return async (key) => {
+    const closing = key === store.get(appTabsAtom).selectedId && !isKeyboardBeside() ? ({ chord: 'closeTab' } as const) : {}
     const others = await otherWindows()
     const { tabs } = store.get(appTabsAtom)
     const index = tabs.findIndex(({ id }) => id === key)
@@ -74,7 +76,7 @@ export function useTabMenuRows(
       { label: 'Move to new window', isDisabled: tabs.length === 1, run: () => void moveTabOut(store, key, { kind: 'new' }) },
       ...(moves.length ? [{ label: 'Move to window', rows: moves }] : []),
       'separator',
-      { label: 'Close', chord: 'closeTab', run: () => actions.close(key) },
+      { label: 'Close', ...closing, run: () => actions.close(key) },
       { label: 'Close other tabs', isDisabled: tabs.length === 1, run: () => actions.closeWhere(key, () => true) },
       {
         label: 'Close tabs to the right',

@@ -13,15 +13,14 @@ test.each([
   ],
   ['an older one', { autocorrect: 'off' }, ['keyboard', 'type', CODE], ['keyboard', 'inserttext', CODE]],
   ['a table’s cell', { role: 'combobox', 'aria-autocomplete': 'list' }, ['keyboard', 'type', CODE]],
-  ['a message', { role: 'textbox', 'aria-autocomplete': 'list', count: '0' }, ['keyboard', 'type', CODE]],
+  ['a terminal', { autocorrect: 'off', 'aria-multiline': 'false' }, ['keyboard', 'type', CODE]],
   ['a letter', { role: 'textbox' }, ['keyboard', 'type', CODE]],
   ['a line that is sent', { role: 'textbox', 'aria-autocomplete': 'both' }, ['keyboard', 'type', 'hello\n']],
 ])('lines that an agent types arrive as they are: %s', async (_, field: Record<string, string>, words, expected = words) => {
   const asked: string[][] = []
   const run = async (own: string[]) => {
     asked.push(own)
-    const answers: Record<string, string> = { attr: field[own[3] ?? ''] ?? '', count: field['count'] ?? '1' }
-    return { exitCode: 0, stdout: `${answers[own[1]] ?? ''}\n`, stderr: '' }
+    return { exitCode: 0, stdout: `${field[own[3] ?? ''] ?? ''}\n`, stderr: '' }
   }
   expect(await asWritten(words, run)).toEqual(expected)
   const named = words.filter((word) => word.startsWith('@'))

@@ -1,4 +1,5 @@
 import { wordAtCaret } from '@tesselwick/desktop/page/word-at-caret.ts'
+import { writeText } from '@tesselwick/desktop/page/write-text.ts'
 import type { MenuRow } from '../../../shared/menus.ts'
 import { rpcClient } from '../../common/base/rpc/client.ts'
 
@@ -16,7 +17,7 @@ export async function spellingAtCaret(): Promise<SpellingAtCaret | undefined> {
     // Wait for the closing menu to return the focus.
     requestAnimationFrame(() => {
       if (written instanceof HTMLElement) written.focus()
-      wordAtCaret({ word, by })
+      wordAtCaret({ word, by }, writeText)
     })
   const rows = corrections.map((by, at): MenuRow => ({ type: 'row', id: `correction-${at}`, label: by, isVerbatim: true }))
   const none: MenuRow = { type: 'row', id: 'noGuesses', label: 'No Guesses Found', isDisabled: true }

@@ -7,6 +7,7 @@ import { createPublisher, type Publisher } from '@tesselwick/shared/publisher.ts
 import type { GuestEvents, GuestNews } from '../../../../main/guests/guest-news.ts'
 import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } from '../../../shared/browser/targets.ts'
 import { isPersonWriting } from '../../kit/keyboard-focus/person-writes.ts'
+import { notePagePress } from '../../kit/tools/question-guard.ts'
 import { closeWhatIsOpen } from '../../kit/ui/closed-with-tab.tsx'
 import { captureException } from '../base/capture.ts'
 import { followMovedFiles, pathAfter } from '../files/live/moved-files.ts'
@@ -251,6 +252,7 @@ export function handleGuestNews({ targetId, generation, name, event, state }: Gu
   if (name === 'press') {
     keepKeyboardIn(pooled)
     closeWhatIsOpen()
+    notePagePress()
   }
   if (name === 'did-stop-loading' && services) prepareSparePage(pooled.partition, services.holdSpare, laySparePageOut)
 }

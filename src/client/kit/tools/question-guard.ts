@@ -7,7 +7,7 @@ import { typesCharacter } from './types-character.ts'
  * page raised takes it to the question itself, where no letter or space answers, or to its first field, and a page's message to its only
  * button. One that an agent raised takes nothing from somebody who types. The last two also need this guard.
  */
-export const READ_WITHIN_MS = 500
+const READ_WITHIN_MS = 500
 
 /**
  * Guards one question after another in the same panel, told apart by `question`. `takesWords` says that letters are the person's own words
@@ -24,34 +24,54 @@ export function useQuestionGuard(
   )
 }
 
+/** When the person last pressed something in a web page. */
+let pressedInPageAt = -Infinity
+
+/** Call it for a press inside a web page, which gives the window no event. */
+export const notePagePress = (): void => void (pressedInPageAt = performance.now())
+
 /**
- * Makes a question ignore keys and clicks for its first half second, because they were meant for what was there before. Whoever types on
- * through the question hasn't read it either, so the Enter at the end of their sentence doesn't count. Hand it to the question's panel as its
- * `ref`.
+ * Makes a question ignore keys and clicks for its first half second, because they were meant for what was there before. Whoever types or
+ * clicks on through the question hasn't read it either, so neither the Enter at the end of their sentence nor the next click of a game counts
+ * until they pause for as long. Hand it to the question's panel as its `ref`.
  */
 export function guardQuestion(panel: HTMLElement | null, takesWords = false): (() => void) | undefined {
   if (!panel) return undefined
   const shownAt = performance.now()
-  // A busy window handles events late, so their own time counts.
-  const isEarly = ({ timeStamp }: Event) => timeStamp - shownAt < READ_WITHIN_MS
-  /** When the person last typed on without a pause. */
-  let typedOnAt = shownAt
-  const isTypingOn = (event: KeyboardEvent) => {
-    const isOn = event.timeStamp - typedOnAt < READ_WITHIN_MS
-    if (isOn && typesCharacter(event)) typedOnAt = event.timeStamp
-    return isOn
+  /** When the person last went on with something else than the question. */
+  let busyAt = shownAt
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const release = () => void (panel.ariaDisabled = null)
+  const noteBusy = (at: number) => {
+    busyAt = at
+    clearTimeout(timer)
+    panel.ariaDisabled = 'true'
+    timer = setTimeout(release, at + READ_WITHIN_MS - performance.now())
   }
-  /** Whether the latest press began when the question could have been read. Its repetitions and its release follow it. */
+  noteBusy(shownAt)
+  // A busy window handles events late, so their own time counts.
+  const isSoonAfter = (at: number, { timeStamp }: Event) => timeStamp - at < READ_WITHIN_MS
+  /** Whether a press answers the question, or begins to. */
+  function isAnswer(event: Event): boolean {
+    const isBusy = isSoonAfter(Math.max(busyAt, pressedInPageAt), event)
+    if (!(event instanceof KeyboardEvent) || pressesButton(event)) {
+      if (isBusy) noteBusy(event.timeStamp)
+      return !isBusy
+    }
+    // Words that nothing here takes are for something else.
+    if (typesCharacter(event) && (isBusy || !(takesWords || isTypingTarget(event.target)))) noteBusy(event.timeStamp)
+    return !isSoonAfter(shownAt, event)
+  }
+  /** Whether the latest press was an answer. Its repetitions and its release follow it. */
   let isMeant = false
   const hold = (event: Event) => {
     const isRepeated = event instanceof KeyboardEvent && event.repeat
     const isRelease = event.type === 'click' || event.type === 'keyup'
-    const isSentencesEnd = event instanceof KeyboardEvent && !isRelease && isTypingOn(event) && pressesButton(event)
-    if (!isRelease && !isRepeated) isMeant = !isEarly(event) && !isSentencesEnd
+    if (!isRelease && !isRepeated) isMeant = isAnswer(event)
     // Assistive technology clicks without a press.
     const isPressless = event instanceof MouseEvent && event.type === 'click' && event.detail === 0
     const isWord = takesWords && event instanceof KeyboardEvent && !pressesButton(event)
-    if (isMeant || isWord || (isPressless && !isEarly(event))) return
+    if (isMeant || isWord || (isPressless && !isSoonAfter(shownAt, event))) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }
@@ -59,9 +79,6 @@ export function guardQuestion(panel: HTMLElement | null, takesWords = false): ((
   // A switch is only pressed as the key is released.
   for (const type of ['keydown', 'keyup', 'pointerdown', 'click'])
     panel.addEventListener(type, hold, { capture: true, signal: over.signal })
-  panel.ariaDisabled = 'true'
-  const release = () => void (panel.ariaDisabled = null)
-  const timer = setTimeout(release, READ_WITHIN_MS)
   return () => {
     over.abort()
     clearTimeout(timer)

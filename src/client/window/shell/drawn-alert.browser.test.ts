@@ -59,3 +59,21 @@ test('typing does not answer a question from a page', async () => {
   await page.getByRole('button', { name: 'Quit' }).click()
   await expect.poll(() => page.locator('output').textContent()).toBe('Open Harbour? Quit')
 })
+
+test('whoever clicks on and on through a question from a page does not answer it', async () => {
+  const page = await openScene(import.meta.url, 'Asked')
+  await page.evaluate(async () => {
+    ;(globalThis as unknown as { ask: (...question: unknown[]) => void }).ask('Open Harbour?', undefined, true)
+    let button: Element | undefined
+    while (!(button = [...document.querySelectorAll('[role=alertdialog] button')].at(-1))) await new Promise(requestAnimationFrame)
+    const shownAt = performance.now()
+    for (let clicks = 0; clicks < 8; clicks++)
+      for (const type of ['pointerdown', 'click']) {
+        const event = new PointerEvent(type, { bubbles: true, cancelable: true, detail: 1 })
+        button.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: shownAt + clicks * 300 }))
+      }
+  })
+  expect(await page.locator('output').textContent()).toBe('')
+  await page.getByRole('button', { name: 'Quit' }).click()
+  await expect.poll(() => page.locator('output').textContent()).toBe('Open Harbour? Quit')
+})

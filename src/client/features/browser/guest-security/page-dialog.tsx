@@ -1,9 +1,7 @@
 import type { GuestDialog } from '@tesselwick/desktop/types/guests.ts'
-import { useRef, useState, type KeyboardEvent } from 'react'
+import { useState, type KeyboardEvent } from 'react'
 import type { BrowserTargetId } from '../../../../shared/browser/targets.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
-import { READ_WITHIN_MS } from '../../../kit/tools/question-guard.ts'
-import { typesCharacter } from '../../../kit/tools/types-character.ts'
 import { Button } from '../../../kit/ui/button.tsx'
 import { Input } from '../../../kit/ui/input.tsx'
 import { OverPage } from './over-page.tsx'
@@ -38,11 +36,8 @@ export function PageDialog({ dialog, layer, place, targetId, url }: PageDialogPr
   // Ignore an error, because an agent may already have answered.
   const answer = (isAccepted: boolean) =>
     void rpcClient.browser.guest.answerDialog.call({ targetId, isAccepted, ...(kind === 'prompt' && { text }) }).catch(() => {})
-  const typedAt = useRef(-Infinity)
-  /** Whoever types looks at the keys, and not yet at the question. */
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (typesCharacter(event)) typedAt.current = event.timeStamp
-    else if (event.key === 'Enter' && !event.repeat && event.timeStamp - typedAt.current > READ_WITHIN_MS) answer(true)
+  const onKeyDown = ({ key, repeat }: KeyboardEvent) => {
+    if (key === 'Enter' && !repeat) answer(true)
   }
   return (
     <OverPage

@@ -304,6 +304,13 @@ test('a window opens maximised and is restored from the task bar', async () => {
   await vi.waitFor(async () => expect(await window.state()).not.toBe('minimized'))
 })
 
+test('a window opens at its place, even if the one before is maximised', async () => {
+  const before = await openWindow(desktop, { state: 'maximized' })
+  await vi.waitFor(async () => expect(await before.state()).toBe('maximized'))
+  const window = await openWindow(desktop, { bounds })
+  await vi.waitFor(async () => expect([await window.state(), await window.bounds()]).toEqual(['normal', bounds]))
+})
+
 test('plain windows open at their position, both the first and later ones', async () => {
   const plain = await startTestDesktop(home, {
     headless: false,

@@ -1,3 +1,4 @@
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import type { Protocol } from 'devtools-protocol'
@@ -14,6 +15,9 @@ const FOCUS_SETTLES_MS = 80
 
 /** How long a window's page may take to appear. No start of a browser's window takes longer. */
 const OPENING_WAIT_MS = 20_000
+
+/** The next window opens after this time, even if the page of the one before hasn't begun. */
+const SETTLES_WITHIN_MS = 1000
 
 /** Addresses that only the browser that has them can show. */
 const INSIDE_BROWSER = /^(?:$|(?:about|blob|chrome|chrome-\w+|data|devtools|filesystem|javascript|view-source):)/
@@ -64,6 +68,23 @@ async function arrange(window: OwnWindow, { bounds, state }: WindowOptions) {
   if (state) await window.setState(state)
 }
 
+/**
+ * Waits until the window is on the screen, before another one may cover it: GNOME would otherwise tell the person that it "is ready". After a
+ * maximised window, the browser also opens the next ones maximised.
+ */
+async function settle(window: OwnWindow, { bounds, state }: WindowOptions) {
+  await window.run('0')
+  if (!bounds || state || (await window.state()) !== 'maximized') return
+  // On Wayland, the desktop first gives it a size of its own.
+  const resized = settledWithin(
+    window.run(`new Promise((done) => addEventListener('resize', () => done(null), { once: true }))`),
+    SETTLES_WITHIN_MS,
+  )
+  await window.setState('normal')
+  await resized
+  await window.setBounds(bounds)
+}
+
 export function createWindows(services: WindowsServices): WindowsRoom {
   const { browser, origin, logger } = services
   const news = createPublisher<{ opened: AppWindow; outside: { address: string; window: AppWindow | undefined } }>((error, name) =>
@@ -98,7 +119,8 @@ export function createWindows(services: WindowsServices): WindowsRoom {
         services.make(left ? { ...request, options: { ...options, focus: false } } : request),
       ])
       if (left) void leadOver(left, window)
-      if (!services.isIsolated) await arrange(window, options)
+      if (services.isIsolated) await settledWithin(settle(window, options), SETTLES_WITHIN_MS)
+      else await arrange(window, options)
     } finally {
       clearTimeout(timer)
       opening = undefined

@@ -233,7 +233,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     }
     if (!passesPersonsPage(method, asked)) {
       await checkTurn()
-      const theirs = (await personsPages.whyClosed(targetId)) ?? ((await isAtPassword(targetId)) && PERSON_IS_AT_PASSWORD)
+      const isTriedOut = isFromThisComputer(browser.getTargetUrl(targetId) ?? '')
+      const theirs = (await personsPages.whyClosed(targetId, { isTriedOut })) ?? ((await isAtPassword(targetId)) && PERSON_IS_AT_PASSWORD)
       if (theirs) throw new CdpRefusal(address === undefined ? theirs : PAGE_IS_FILLED_IN)
     }
     if (isOwnScript(method, asked)) await Promise.all(personsPages.leftFrom(targetId).map((left) => personsPages.whyClosed(left)))

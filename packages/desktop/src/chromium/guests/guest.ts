@@ -223,7 +223,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files, 
       else if (said.kind === 'focus' || said.kind === 'blur') focus.told(said.kind === 'focus', frame)
       else if (said.kind === 'files') drag.hearPage(part, said.isWelcome)
       else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)
-      else if (said.kind === 'entry') leaving.hearEntry(said.way)
+      else if (said.kind === 'entry') leaving.hearEntry(said.way, frame)
       else if (said.kind === 'leaving') leaving.calledOff(() => navigate(said.address)).catch(() => {}) // The page shows the error, or has closed.
       else if (said.kind === 'input') {
         if (said.input === 'key') window.noteTyping()

@@ -56,6 +56,22 @@ test.each<[string, string, TableEdit[], string, string | undefined, object]>([
     {},
   ],
   [
+    'stays beside another cell of the same row, and words in some of a column, if no column has names',
+    counts,
+    [set(counts, 3, 1, '9')],
+    'town,year,count,seen\nGhent,1,5,no\nGhent,2,done,no\nBruges,1,done,no\nBruges,2,7,yes\nGhent,3,5,no\n',
+    'town,year,count,seen\nGhent,1,5,no\nGhent,2,done,no\nBruges,9,done,no\nBruges,2,7,yes\nGhent,3,5,no\n',
+    {},
+  ],
+  [
+    'goes into no row that has replaced its own',
+    counts,
+    [set(counts, 3, 1, '9')],
+    'town,year,count,seen\nGhent,1,5,no\nGhent,2,5,no\nBruges,4,8,no\nBruges,2,7,yes\nGhent,3,5,no\n',
+    undefined,
+    {},
+  ],
+  [
     'goes into no other row if those with a number were counted anew',
     'nr,name\n1,a\n2,b\n3,c\n4,d\n',
     [set('nr,name\n1,a\n2,b\n3,c\n4,d\n', 2, 1, 'x')],

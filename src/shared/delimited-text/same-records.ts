@@ -24,14 +24,11 @@ export const sameRecords = eachOnce((before, after: ParsedCsv): readonly number[
   }
   const [changed, found] = [before, after].map((doc) => ({ ...doc, rowRecords: doc.rowRecords.slice(top, doc.rowRecords.length - bottom) }))
   if (!changed.rowRecords.length || !found.rowRecords.length) return places
-  const isInPlace = areInPlace(before, after, columns)
+  const isInPlace = findInPlace(before, after, columns)
   const findNamed = findByName({ after, changed, columns, found })
   for (const [row, record] of changed.rowRecords.entries()) {
     const place = found.rowRecords[row]
-    // Two writers may have filled in the same empty row, each for something else.
-    const isLeft = (value: string, column: number) => value && isSameValue(value, after.values[place][columns[column]] ?? '')
-    const isKnown = isInPlace && before.values[record].some(isLeft)
-    places[record] = isKnown ? place : (findNamed(record) ?? findWhole(record) ?? NONE)
+    places[record] = isInPlace(record, place) ? place : (findNamed(record) ?? findWhole(record) ?? NONE)
   }
   if (!columns.includes(NONE)) placeAlike()
   return places
@@ -101,23 +98,35 @@ function hasMostOf(before: ReadonlyMap<string, number>, after: ReadonlyMap<strin
 }
 
 /**
- * Whether somebody has filled in whole columns anew, and all else is where it was, with a column that tells rows apart. If a column has kept most of its
- * values, but not all in their places, rows may have been moved or replaced.
+ * Finds rows by their places, unless some may have moved: then changed cells have each other's values. If only whole columns were filled in anew, a row is
+ * known by anything else that it still has. Otherwise it has lost one word at most and kept more, or another may have replaced it.
  */
-function areInPlace(before: ParsedCsv, after: ParsedCsv, columns: readonly number[]): boolean {
+function findInPlace(before: ParsedCsv, after: ParsedCsv, columns: readonly number[]): (record: number, place: number) => boolean {
   const [had, has] = [before.rowRecords, after.rowRecords]
-  if (had.length !== has.length) return false
-  const cell = ({ values }: ParsedCsv, record: number, column: number) => values[record][column] ?? ''
-  let isTold = false
-  for (const [column, now] of columns.entries()) {
-    if (had.every((record, row) => isSameValue(cell(before, record, column), cell(after, has[row], now))))
-      isTold ||= ownValues(before, column).size > 1
-    else {
-      const [from, to] = [had.map((record) => plain(cell(before, record, column))), has.map((record) => plain(cell(after, record, now)))]
-      if (countShared(from, to) * 2 >= from.length) return false
-    }
+  if (had.length !== has.length) return () => false
+  const was = (record: number, column: number) => before.values[record][column] ?? ''
+  const now = (place: number, column: number) => after.values[place][columns[column]] ?? ''
+  let areWholeColumns = true
+  for (const column of columns.keys()) {
+    const changed = [...had.keys()].filter((row) => !isSameValue(was(had[row], column), now(has[row], column)))
+    if (!changed.length) continue
+    const [from, to] = [changed.map((row) => plain(was(had[row], column))), changed.map((row) => plain(now(has[row], column)))]
+    if (countShared(from, to) * 2 >= changed.length) return () => false
+    areWholeColumns &&= changed.length * 2 > had.length
   }
-  return isTold
+  // What all rows have tells nothing.
+  const telling = [...columns.keys()].filter((column) => had.some((record) => !isSameValue(was(record, column), was(had[0], column))))
+  /** Whether only this row had this word, or this number in the first column, where names stand. */
+  const isName = (record: number, column: number) =>
+    ownValues(before, column).get(plain(was(record, column))) === record && (!column || !/^[-+]?[\d.,]+$/.test(was(record, column)))
+  return (record, place) => {
+    // Two writers may have filled in the same empty row, each for something else.
+    const filled = telling.filter((column) => was(record, column))
+    const lost = filled.filter((column) => !isSameValue(was(record, column), now(place, column)))
+    const kept = filled.length - lost.length
+    if (areWholeColumns) return kept > 0
+    return lost.length < 2 && kept > lost.length && !lost.some((column) => isName(record, column))
+  }
 }
 
 /** How many values of a list are also in another, in any order. */

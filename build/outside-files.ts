@@ -31,7 +31,7 @@ const LEFT_OUT = [
   // These would have to be compiled.
   '{node-liblzma,@mongodb-js}/**',
   'node-*/{include,share}/**',
-  '*/{install,src}/**',
+  '{hunspell-wasm,sharp}/{install,src}/**',
   '**/docs/**',
   '**/{*_test,test_*}.*',
   `agent-browser/{bin/!(agent-browser-${SYSTEM}),scripts/**}`,

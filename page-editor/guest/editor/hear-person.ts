@@ -166,7 +166,8 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
       return bar.focus()
     }
     // Shortcuts are the app's, which answers them after the page. If they ended here, the browser would answer them, too.
-    const isShortcut = event.altKey || /^F\d/.test(event.key) || (isCommand(event) && !event.key.startsWith('Arrow'))
+    const isOfText = /^(?:Arrow|Backspace|Delete|End|Home)/.test(event.key) && (os === 'mac' || !event.altKey)
+    const isShortcut = !isOfText && ((event.altKey && os !== 'mac') || /^F\d/.test(event.key) || isCommand(event))
     if (isShortcut) return undefined
     event.stopImmediatePropagation()
     followArrow(event)

@@ -1145,9 +1145,11 @@ test.each([
     await agent.send('Runtime.evaluate', { expression: 'password().focus()' })
     await agent.send('Input.insertText', { text: 'given' })
     expect([await valueOf(guest, 'password().value'), await guest.isAtPassword()]).toEqual(['given', false])
+    expect(await guest.isCaretInText()).toBe(false)
 
     await press(window, { x: 15, y: 15 })
     await vi.waitFor(async () => expect(await guest.isAtPassword()).toBe(true))
+    expect(await guest.isCaretInText()).toBe(true)
     await valueOf(guest, `password().type = 'text'`)
     expect(await guest.isAtPassword()).toBe(true)
     await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key: 's', text: 's' })

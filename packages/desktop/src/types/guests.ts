@@ -102,6 +102,8 @@ export type Guest = {
   holdsOffAgent(): Promise<boolean>
   /** Whether the page's focused field holds text, and the person was the last to write there. */
   isInTheirText(): Promise<boolean>
+  /** Whether the person's caret is in a text of the page, also while the page doesn't have the keyboard, or an agent has written elsewhere. */
+  isCaretInText(): Promise<boolean>
   /** Whether the person's caret is in a password field of the page, also while they are in another program. */
   isAtPassword(): Promise<boolean>
   /**

@@ -25,7 +25,7 @@ export function initBrowserPool(): void {
   provideGuestPool({
     attach: (target) => tell(browser.attachGuest.call(target)),
     holdSpare: (name) => browser.events.sparePage.call({ name }),
-    isCursorInText: (targetId) => browser.guest.isCursorInText.call({ targetId }).catch(() => false),
+    isCaretInText: (targetId) => browser.guest.isCaretInText.call({ targetId }).catch(() => false),
     reportShown: (targetId, isShown) => tell(browser.reportShown.call({ targetId, isShown })),
     reportEffectiveSurface: (targetId, size) => tell(browser.reportEffectiveSurface.call({ targetId, size })),
   })

@@ -20,7 +20,7 @@ type PoolServices = {
   /** `spare` names the page that the window had prepared for this target. */
   attach: (target: Pick<PoolTarget, 'id' | 'generation'> & { spare?: string }) => void
   holdSpare: HoldSpare
-  isCursorInText: (targetId: BrowserTargetId) => Promise<boolean>
+  isCaretInText: (targetId: BrowserTargetId) => Promise<boolean>
   reportShown: (targetId: BrowserTargetId, isShown: boolean) => void
   reportEffectiveSurface: (targetId: BrowserTargetId, size: SurfaceSize) => void
 }
@@ -177,7 +177,7 @@ function placeGuest(targetId: BrowserTargetId): void {
       // The place may only be rendering again.
       inheritKeyboardOnArrival(targetId)
       // Whoever was writing in the page goes on there whenever they come back. Otherwise, they come back for what is beside it.
-      void services?.isCursorInText(targetId).then((isWriting) => {
+      void services?.isCaretInText(targetId).then((isWriting) => {
         if (keyboardHeirs.has(targetId)) keyboardHeirs.set(targetId, isWriting ? Infinity : 0)
       })
     }

@@ -23,6 +23,7 @@ type Asked =
   | 'hasWorker'
   | 'holdsOffAgent'
   | 'isAtPassword'
+  | 'isCaretInText'
   | 'isInTheirText'
   | 'unsavedSince'
   | 'unsentText'
@@ -225,6 +226,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     },
     holdsOffAgent: () => ofPerson('holdsOffAgent'),
     isInTheirText: () => ofPerson('isInTheirText'),
+    isCaretInText: () => isSo('isCaretInText', (frame) => frame === targetId),
     // A page to which an agent has led may put the caret there by itself.
     isAtPassword: async () => (done.isUsed || !isAgents) && !state().isCrashed && (await isSo('isAtPassword')),
     holdsSecrets: async () => {

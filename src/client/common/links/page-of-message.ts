@@ -11,7 +11,9 @@ export function pageOfMessage(message: string): string | undefined {
   const url = siteFromWords(words)?.url
   if (url === undefined || /^https?:\/\//i.test(words)) return url
   const { hostname, isIcann, isIp } = parse(url)
-  return /^https?:/.test(url) && (isIcann || isIp || hostname === 'localhost') && !isRatherFile(words) ? url : undefined
+  // The browser also takes “1.2.3” for four numbers.
+  const isWhole = isIp && words.includes(hostname ?? '')
+  return /^https?:/.test(url) && (isIcann || isWhole || hostname === 'localhost') && !isRatherFile(words) ? url : undefined
 }
 
 /** Some names end like a site and like a file, such as “README.md”. Of those in “.org” and “.pl”, most are sites. */

@@ -138,6 +138,7 @@ test.each([
   ['www.999.md', 'https://www.999.md/'],
   ['node.js', undefined],
   ['v2.0', undefined],
+  ['10.5.2026', undefined],
   ['e.g.', undefined],
   ['Hello.There', undefined],
   ['notes.txt', undefined],

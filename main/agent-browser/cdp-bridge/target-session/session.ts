@@ -15,7 +15,7 @@ import { alertNews } from '../../follow-up/page-news.ts'
 import { CdpRefusal, answerCdpRequest, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
 import type { BridgedBrowser, BridgedTabs } from '../services.ts'
 import { checkNavigation, navigationTargetOf } from './addresses.ts'
-import { isAtPassword, isFromThisComputer, PERSON_IS_AT_PASSWORD } from './at-password.ts'
+import { isAtPassword, isFromThisComputer, PERSON_IS_AT_PASSWORD, whyClosed } from './at-password.ts'
 import { checkCookieParams } from './cookie-params.ts'
 import { withFiles } from './file-params.ts'
 import { createFrames } from './frames.ts'
@@ -233,8 +233,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     }
     if (!passesPersonsPage(method, asked)) {
       await checkTurn()
-      const isTriedOut = isFromThisComputer(browser.getTargetUrl(targetId) ?? '')
-      const theirs = (await personsPages.whyClosed(targetId, { isTriedOut })) ?? ((await isAtPassword(targetId)) && PERSON_IS_AT_PASSWORD)
+      const theirs = (await whyClosed(targetId)) ?? ((await isAtPassword(targetId)) && PERSON_IS_AT_PASSWORD)
       if (theirs) throw new CdpRefusal(address === undefined ? theirs : PAGE_IS_FILLED_IN)
     }
     if (isOwnScript(method, asked)) await Promise.all(personsPages.leftFrom(targetId).map((left) => personsPages.whyClosed(left)))

@@ -187,7 +187,7 @@ await step('a person starts it from the menu and has a first answer, for which t
   await press('Continue')
   await press('Open Tesselwick')
 
-  const command = `printf '%s\n' "$(node -p '6 * 7')" > a.txt; rg --count 42 a.txt; agent-browser open ${provider.address}/page; agent-browser get text h1`
+  const command = `printf %s "$(node -p '6 * 7')" > a.txt; rg --count 42 a.txt; agent-browser open ${provider.address}/page; agent-browser get text h1`
   provider.answerWhen(({ path: asked }) => !asked.startsWith('/v1'), {
     status: 200,
     headers: { 'content-type': 'text/html' },

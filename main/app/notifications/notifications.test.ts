@@ -10,7 +10,11 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { isComputerOffline } from '../../agent/held-up/held-up-turns.ts'
 import { publisher } from '../../base/publisher.ts'
+import type { ShowRequest } from '../../../src/shared/window-requests.ts'
+import type { AppWindows } from '../windows/app-windows.ts'
+import { setAppWindows } from '../windows/current-windows.ts'
 import { startAgentCompletionNotifications, type CompletionServices } from './completion-notifications.ts'
+import { revealChat } from './follow-chats.ts'
 import { showTestNotification } from './present.ts'
 import { notificationSettingsTarget } from './settings-target.ts'
 
@@ -134,6 +138,22 @@ test('a card that is answered at once isn’t notified', async () => {
   chat.asks = []
   settle('b')
   await vi.waitFor(() => expect(shown).toMatchObject([{ body: 'Done.' }]), { timeout: 5000 })
+})
+
+test.each([
+  { on: 'GNOME', isInFront: true, goesTo: 'the window in front' },
+  { on: 'GNOME', isInFront: false, goesTo: 'any window' },
+  { on: 'KDE', isInFront: true, goesTo: 'any window' },
+])('a clicked chat on $on, with the app in front: $isInFront, goes to $goesTo', async ({ on, isInFront, goesTo }) => {
+  const told: [where: string, href: unknown][] = []
+  const tell = (where: string, ask: ShowRequest) => void told.push([where, 'href' in ask && ask.href])
+  setAppWindows({
+    ask: (ask: ShowRequest) => tell('the window in front', ask),
+    focused: () => (isInFront ? {} : undefined),
+    showFromOutside: async ([ask]: ShowRequest[]) => tell('any window', ask),
+  } as unknown as AppWindows)
+  await revealChat('a' as ChatId, { WAYLAND_DISPLAY: 'wayland-0', XDG_CURRENT_DESKTOP: on })
+  expect(told).toEqual([[goesTo, '/chats/a']])
 })
 
 test('a test notification reports whether it was clicked in time', async () => {

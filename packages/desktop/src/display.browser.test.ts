@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { startDisplay } from '../../../tests/app/start-display.ts'
 import {
   createTestHome,
@@ -309,6 +309,15 @@ test('a window opens at its place, even if the one before is maximised', async (
   await vi.waitFor(async () => expect(await before.state()).toBe('maximized'))
   const window = await openWindow(desktop, { bounds })
   await vi.waitFor(async () => expect([await window.state(), await window.bounds()]).toEqual(['normal', bounds]))
+})
+
+test('a window that the desktop maximises because it nearly fills the screen stays so', async () => {
+  const window = await desktop.windows.open({ bounds: { left: 0, top: 0, width: 1500, height: 950 }, bootValues: {} })
+  onTestFinished(() => window.close())
+  await window.setState('maximized')
+  // The next one opens once this one is settled.
+  await openWindow(desktop, { bounds })
+  expect(await window.state()).toBe('maximized')
 })
 
 test('plain windows open at their position, both the first and later ones', async () => {

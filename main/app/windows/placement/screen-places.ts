@@ -1,3 +1,4 @@
+import { MAX_UNMAXIMIZED_FRACTION } from '@tesselwick/desktop/system/running-desktop.ts'
 import type { Screen } from '@tesselwick/desktop/types/system.ts'
 import type { Bounds } from '@tesselwick/desktop/types/windows.ts'
 
@@ -5,8 +6,6 @@ import type { Bounds } from '@tesselwick/desktop/types/windows.ts'
 
 /** If less of a window than this is visible, it can't be grabbed. */
 const MIN_VISIBLE_PX = 64
-/** Some desktops automatically maximize a window that takes up more of the work area than this. */
-const MAX_UNMAXIMIZED_WORK_AREA_FRACTION = 0.79
 const CASCADE_PX = 28
 /** Windows counts borders that nobody sees to a window's bounds, so those of a window at the edge of the screen lie beyond it. */
 const UNSEEN_BORDER_PX = 8
@@ -69,7 +68,7 @@ export function keepBoundsOnScreen(bounds: Bounds, screens: readonly Screen[]): 
 
 /** Shrinks bounds, keeping their proportions, until the desktop doesn't maximize the window automatically. */
 export function shrinkBelowAutoMaximize(bounds: Bounds, workArea: Size): Bounds {
-  const limit = workArea.width * workArea.height * MAX_UNMAXIMIZED_WORK_AREA_FRACTION
+  const limit = workArea.width * workArea.height * MAX_UNMAXIMIZED_FRACTION
   const area = bounds.width * bounds.height
   if (area <= limit) return bounds
   const scale = Math.sqrt(limit / area)

@@ -6,6 +6,7 @@ import type { PageNews } from '../page/watch-page.ts'
 import type { PageEnd } from '../types/health.ts'
 import type { AppWindow, WindowOptions, Windows } from '../types/windows.ts'
 import { createAppWindow, type FreshPage, type OwnWindow } from './app-window.ts'
+import { MAX_UNMAXIMIZED_FRACTION } from '../system/running-desktop.ts'
 import { answerChord, leadOver } from './guests/keyboard.ts'
 import type { Session } from './pipe.ts'
 import { keepOnOrigin } from './plain-windows.ts'
@@ -70,11 +71,15 @@ async function arrange(window: OwnWindow, { bounds, state }: WindowOptions) {
 
 /**
  * Waits until the window is on the screen, before another one may cover it: GNOME would otherwise tell the person that it "is ready". After a
- * maximised window, the browser also opens the next ones maximised.
+ * maximised window, also one of an earlier run, the browser opens the next ones maximised, too.
  */
 async function settle(window: OwnWindow, { bounds, state }: WindowOptions) {
   await window.run('0')
   if (!bounds || state || (await window.state()) !== 'maximized') return
+  const { width = 0, height = 0 } = bounds
+  const whole = await window.bounds()
+  // Then the desktop itself has done so.
+  if (width * height > MAX_UNMAXIMIZED_FRACTION * whole.width * whole.height) return
   // On Wayland, the desktop first gives it a size of its own.
   const resized = settledWithin(
     window.run(`new Promise((done) => addEventListener('resize', () => done(null), { once: true }))`),

@@ -58,10 +58,10 @@ async function moveGuests(profile: string, id: string, logger: Pick<Logger, 'war
   await mkdir(path.dirname(to), { recursive: true })
   try {
     await rename(from, to)
-    // Whoever goes back to an older build stays signed in, too.
-    await symlink(to, from)
+    // Whoever goes back to an older build stays signed in, too. On Windows, links need a right that few people have.
+    await symlink(to, from).catch(() => {})
   } catch (error) {
-    // On Windows, a browser that was left running keeps its folders in place, and links need a right.
+    // On Windows, a browser that was left running keeps its folders in place.
     logger.warn('Sites may ask the person to sign in anew', error)
   }
   // The browser keeps the zoom of the guests' sites by the folder's name, in hexadecimal.

@@ -11,12 +11,18 @@ test.for([
   { file: 'close:minimize,maximize', buttons: { start: true, end: true } },
   { file: 'menu:close', desktop: '', buttons: { start: false, end: true } },
   { buttons: { start: false, end: true } },
-])('the buttons of windows are where the desktop wants them: %o', async ({ buttons, desktop, file }) => {
+  {
+    on: { DISPLAY: ':none', XDG_CURRENT_DESKTOP: 'KDE' },
+    file: 'close:menu',
+    desktop: "'menu:close'",
+    buttons: { start: true, end: false },
+  },
+])('the buttons of windows are where the desktop wants them: %o', async ({ buttons, desktop, file, on }) => {
   const home = mkdtempSync(path.join(tmpdir(), 'buttons-'))
   mkdirSync(path.join(home, '.config/gtk-3.0'), { recursive: true })
   if (file) writeFileSync(path.join(home, '.config/gtk-3.0/settings.ini'), `[Settings]\ngtk-decoration-layout=${file}\n`)
   const found = await readWindowButtons({
-    environment: { HOME: home, XDG_CONFIG_DIRS: home, ...(desktop !== undefined && { WAYLAND_DISPLAY: 'wayland-0' }) },
+    environment: { HOME: home, XDG_CONFIG_DIRS: home, ...(desktop !== undefined && { WAYLAND_DISPLAY: 'wayland-0' }), ...on },
     platform: 'linux',
     run: async () => ({ code: 0, signal: null, stdout: desktop ?? '', stderr: '', timedOut: false, truncated: false }),
   })

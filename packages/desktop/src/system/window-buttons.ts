@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import type { WindowButtons } from '../types/windows.ts'
+import { hasWaylandWindows } from './running-desktop.ts'
 import { readXSetting } from './x-settings.ts'
 
 const ANSWER_WAIT_MS = 3000
@@ -14,7 +15,7 @@ type ButtonSources = { environment: Record<string, string | undefined>; platform
 /** Reads where the desktop wants the buttons of windows. The browser follows GTK there, so this looks where GTK does. */
 export async function readWindowButtons({ environment, platform, run }: ButtonSources): Promise<WindowButtons> {
   if (platform !== 'linux') return AT_END
-  const layout = environment.WAYLAND_DISPLAY
+  const layout = hasWaylandWindows(environment)
     ? await fromDesktop(run)
     : await readXSetting('Gtk/DecorationLayout', environment).catch(() => undefined) // Then the browser doesn't hear it either.
   const kept = layout ?? (await fromFiles(environment))

@@ -25,6 +25,7 @@ import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { namespacesProfile } from '@tesselwick/shared/processes/user-namespaces.ts'
 import { isVersion } from '@tesselwick/shared/version-order.ts'
+import sharp from 'sharp'
 import { stringify } from 'yaml'
 import { z } from 'zod'
 import type { ReleaseFile } from '../../main/app/launch/build.ts'
@@ -169,7 +170,9 @@ async function makePackage(arch: string): Promise<boolean> {
   if (release.feed) write(`${FILES}/resources/app-update.yml`, stringify({ provider: 'generic', url: release.feed }))
   write(`/usr/share/applications/${PACKAGE_ENTRY}`, entry(`StartupWMClass=${WINDOW_NAME}`, 'Categories=Office;'))
   write(`/usr/share/applications/${FILES_ENTRY}`, entry('NoDisplay=true', `MimeType=${openedTypes().join(';')};`))
-  write(`/usr/share/icons/hicolor/192x192/apps/${NAME}.png`, APP_ICON)
+  // Xfce shows the icon of a notification as large as the smallest one is.
+  for (const size of [48, 192])
+    write(`/usr/share/icons/hicolor/${size}x${size}/apps/${NAME}.png`, await sharp(APP_ICON).resize(size).png().toBuffer())
   const texts = licences.map((file) => readFileSync(path.join(root, file), 'utf8'))
   // The build collects licences only of libraries with code.
   for (const font of ['cousine', 'tinos'])

@@ -35,11 +35,13 @@ export function followTabDrag({ down, onLift, onReorder, row, tab, ...owner }: T
   const key = tab.dataset.tabKey ?? ''
   const ended = new AbortController()
   let lifted: ReturnType<typeof liftTab> | undefined
+  let { pointerId } = down
 
   const moved = (event: PointerEvent) => {
     if (!lifted) {
       if (Math.hypot(event.clientX - down.clientX, event.clientY - down.clientY) < DRAG_AFTER_PX) return
-      row.setPointerCapture(event.pointerId)
+      pointerId = event.pointerId
+      row.setPointerCapture(pointerId)
       const pointInTab = down.clientX - tab.getBoundingClientRect().left
       lifted = liftTab({ row, tab, pointInTab, mayMove: onReorder !== undefined })
       onLift(key)
@@ -51,7 +53,7 @@ export function followTabDrag({ down, onLift, onReorder, row, tab, ...owner }: T
   const end = async (event: Event) => {
     ended.abort()
     if (!lifted) return
-    if (event instanceof PointerEvent && row.hasPointerCapture(event.pointerId)) row.releasePointerCapture(event.pointerId)
+    if (event instanceof PointerEvent && row.hasPointerCapture(pointerId)) row.releasePointerCapture(pointerId)
     const order = event.type === 'pointerup' && !lifted.isOff() ? lifted.order() : undefined
     const settled = owner.onTabDragEnd?.(key, event)
     // Wait, so that a tab that moves elsewhere doesn't jump back into the row first.
@@ -62,7 +64,8 @@ export function followTabDrag({ down, onLift, onReorder, row, tab, ...owner }: T
     else settleTabs(row)
   }
   const options = { signal: ended.signal }
-  const isOurs = ({ pointerId }: PointerEvent) => pointerId === down.pointerId
+  // Not by the pointer's number: on Plasma in a virtual machine, the browser takes the moves of a mouse for those of a pen.
+  const isOurs = ({ isPrimary }: PointerEvent) => isPrimary
   // Listen on the window, because a fast pointer may be outside the row at its first move.
   addEventListener('pointermove', (event) => isOurs(event) && moved(event), options)
   for (const type of ['pointerup', 'pointercancel'] as const) addEventListener(type, (event) => isOurs(event) && void end(event), options)

@@ -6,6 +6,7 @@ import { browserTargetOf } from '../../../../shared/browser/targets.ts'
 import { openClearBrowsingData } from '../../../common/modals/clear-browsing-data-modal.ts'
 import { useGuestNavigation } from '../../../common/pages/use-guest.ts'
 import { OpenInAppMenuItems } from '../../documents/open-elsewhere/open-in-app-menu-items.tsx'
+import { keyboardHolder } from '../../../kit/keyboard-focus/person-writes.ts'
 import { Button } from '../../../kit/ui/button.tsx'
 import {
   DropdownMenu,
@@ -42,7 +43,9 @@ export function PageMenuButton({ tab }: { tab: PageTab }) {
         align="end"
         onCloseAutoFocus={(event) => {
           event.preventDefault()
-          if (from.current) windowKeys().lead(from.current)
+          // By now, they may have clicked elsewhere.
+          const holder = keyboardHolder()
+          if (from.current && (!holder || holder.closest('[role=menu]'))) windowKeys().lead(from.current)
         }}
       >
         <PageMenuRows targetId={browserTargetOf(tab.id)} />

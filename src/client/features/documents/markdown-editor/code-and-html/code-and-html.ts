@@ -20,7 +20,7 @@ import { codeBlockWithInfo, isFormula, typedFence } from './code-block-schema.ts
 import { Fences } from './fences.tsx'
 import { formulas } from './formulas.ts'
 import { htmlBlockMarks, htmlWordMarks } from './html-marks.ts'
-import { copiedHtmlSource, htmlView } from './html-view.ts'
+import { copiedHtmlSource, htmlView, keptHtml } from './html-view.ts'
 import { LanguageList } from './language-list.tsx'
 import { editorLanguages } from './languages.ts'
 import { endSourcePopover, showSourcePopover } from './source-popover.ts'
@@ -48,6 +48,7 @@ export const codeAndHtml: EditorPart = {
         [
           codeBlockWithInfo,
           edgeKeys,
+          keptHtml,
           keptKeyboard,
           typedFence,
           formulas,

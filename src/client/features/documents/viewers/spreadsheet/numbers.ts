@@ -3,7 +3,12 @@ import { useCallback, useLayoutEffect, useRef } from 'react'
 import { cellName } from './cell-range.ts'
 import type { NumberTexts } from './number-texts.ts'
 
-const NUMBER = /^[-+(]?\p{Sc}?\s?\d[\d.,\s/:-]*[%)]?(?:\s?(?:\p{Sc}|[A-Z]{3}))?$/u
+const MONTH = 'Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec'
+/** Also 1.38E-23, 3-Sep-26, Sep-26 and 2:24 PM. */
+const NUMBER = new RegExp(
+  String.raw`^[-+(]?\p{Sc}?\s?(?:(?:${MONTH})-)?\d[\d.,\s/:-]*(?:E[-+]\d+|(?:${MONTH})(?:-\d+)?|[AP]M)?[%)]?(?:\s?(?:\p{Sc}|[A-Z]{3}))?$`,
+  'u',
+)
 
 /** Aligns numbers and dates to the right, unless the workbook says otherwise. */
 export const alignNumbers = ({ cell, resolvedStyle, sheetName, value }: XlsxCellStyleContext, texts: NumberTexts) =>

@@ -45,8 +45,22 @@ test('a selection is read from its first to its last used cell, in whatever dire
 })
 
 test('only numbers and dates are aligned on the right', () => {
-  expect(['37,096.00', '€ 5', '(12)', '12 %', '2026-03-01', '14:30', '1,200 EUR'].filter((value) => !isNumber(value))).toEqual([])
-  expect(['', 'B12', 'Person 3', '3 singers', '-'].filter(isNumber)).toEqual([])
+  const numbers = [
+    '37,096.00',
+    '€ 5',
+    '(12)',
+    '12 %',
+    '2026-03-01',
+    '14:30',
+    '1,200 EUR',
+    '1.38E-23',
+    '3-Sep-26',
+    '3-Sep',
+    'Sep-26',
+    '2:24 PM',
+  ]
+  expect(numbers.filter((value) => !isNumber(value))).toEqual([])
+  expect(['', 'B12', 'Person 3', '3 singers', '-', 'May', '3E'].filter(isNumber)).toEqual([])
 })
 
 test('in a workbook of small letters, cells that name no font look like those that do, and headings stand out as much as they should', () => {

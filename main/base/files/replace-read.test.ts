@@ -1,4 +1,4 @@
-import { closeSync, mkdtempSync, openSync, readdirSync, readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs'
+import { closeSync, mkdtempSync, openSync, readdirSync, readFileSync, realpathSync, statSync, watch, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { holdJudged, placeInHeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
@@ -54,6 +54,17 @@ test('the next version takes over the permissions, and whoever knows the file he
   expect(readFileSync(place.at, 'utf8')).toBe('two')
   expect(is.mode).toBe(was.mode)
   expect(heard[0]).toEqual([String(was.ino), String(is.ino)])
+})
+
+test.runIf(process.platform === 'linux')('whoever follows the folder hears last of the file that it is there', async () => {
+  const folder = createFolder()
+  const place = folder.write('plan.txt', 'one')
+  const renamed: (string | null)[] = []
+  const watcher = watch(folder.real, (what, name) => what === 'rename' && renamed.push(name))
+  await replaceRead(place, Buffer.from('two'), { isAsRead: holds(Buffer.from('one')), like: statSync(place.at) })
+  // The last one is the old file, which was set aside and is deleted.
+  await expect.poll(() => renamed.slice(-2)).toEqual(['plan.txt', expect.stringMatching(/\.tmp$/)])
+  watcher.close()
 })
 
 test.runIf(process.platform === 'linux')('a file that another program keeps open to write is not replaced', async () => {

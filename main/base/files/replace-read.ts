@@ -81,13 +81,14 @@ function tryExchange(aside: Place, place: Place, { isAsRead, mayReplace }: Pick<
     if (isOpenToWrite(file)) return 'being written'
     // Usually spares the exchange. What counts is the look after it.
     if (!mayReplace()) return 'changed'
-    exchange(aside.at, place.at)
+    // In this order, those who follow the folder hear last that the file is there. After the other, GNOME’s Files no longer shows it.
+    exchange(place.at, aside.at)
     let isSame = false
     try {
       if (isOpenToWrite(file)) return 'being written'
       isSame = fstatSync(file).ino === lstatSync(aside.at).ino && isAsRead(file)
     } finally {
-      if (!isSame) exchange(aside.at, place.at)
+      if (!isSame) exchange(place.at, aside.at)
     }
     // At once, or whoever looks for the old file could take it for moved.
     if (isSame) rmSync(aside.at, { force: true })

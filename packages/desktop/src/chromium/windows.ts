@@ -78,8 +78,8 @@ async function settle(window: OwnWindow, { bounds, state }: WindowOptions) {
   if (!bounds || state || (await window.state()) !== 'maximized') return
   const { width = 0, height = 0 } = bounds
   const whole = await window.bounds()
-  // Then the desktop itself has done so.
-  if (width * height > MAX_UNMAXIMIZED_FRACTION * whole.width * whole.height) return
+  // Then the desktop itself has done so, as some on Linux do.
+  if (process.platform === 'linux' && width * height > MAX_UNMAXIMIZED_FRACTION * whole.width * whole.height) return
   // On Wayland, the desktop first gives it a size of its own.
   const resized = settledWithin(
     window.run(`new Promise((done) => addEventListener('resize', () => done(null), { once: true }))`),

@@ -109,6 +109,13 @@ test('letters that are typed after a click into a piece of HTML leave it whole',
   await press(page, 'End')
   await page.keyboard.type('!')
   await expect.poll(onDisk).toBe(`${table}\nIn May!\n`)
+  // An input method brings its words without keys.
+  await page.getByText('Ghent', { exact: true }).click()
+  const method = await page.context().newCDPSession(page)
+  await method.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 })
+  await method.send('Input.insertText', { text: '日本' })
+  await expect.poll(onDisk).toContain('日本')
+  expect((await onDisk()).replace('日本', '')).toBe(`${table}\nIn May!\n`)
 })
 
 test('Tab and the keys of word processors leave the caret where it is', async () => {

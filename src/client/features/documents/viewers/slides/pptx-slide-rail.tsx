@@ -12,7 +12,9 @@ type PptxSlideRailProps = {
 
 export function PptxSlideRail({ activeIndex, controller, onSelect, slideCount }: PptxSlideRailProps) {
   const [list, setList] = useState<HTMLElement | null>(null)
-  useEffect(() => void list?.children[activeIndex]?.scrollIntoView({ block: 'nearest' }), [activeIndex, list])
+  useEffect(() => {
+    list?.children[activeIndex]?.scrollIntoView({ block: 'nearest' })
+  }, [activeIndex, list])
   return (
     <div className="flex w-31 flex-none flex-col items-center gap-1 overflow-y-auto border-r border-border py-2" ref={setList}>
       {Array.from({ length: slideCount }, (_, index) => (

@@ -132,8 +132,11 @@ test('a tab from another window shows in the strip where it would go, and joins 
   await page.evaluate(() => command({ type: 'carryTab', view: { kind: 'row' } }))
   await expect.poll(() => names(page)).toEqual(['Choir tour budget', 'Tour 2027', 'Browser'])
 
+  await hold(200)
+  await expect.poll(() => names(page)).toEqual(['Choir tour budget', 'Apps', 'Tour 2027', 'Browser'])
   await page.evaluate((taken) => command({ type: 'takeTab', tab: taken, index: 1, closed: [], requestId: '1' }), tab)
   await expect.poll(() => orderOf(page)).toBe('a other b c')
+  expect(await tabs(page).evaluateAll((all) => all.map((one) => (one as HTMLElement).style.transform))).toEqual(['', '', '', ''])
   expect(await page.evaluate(() => up())).toBe('other')
   await expect.poll(() => page.getByLabel('Words').inputValue()).toBe('half a sent')
 })

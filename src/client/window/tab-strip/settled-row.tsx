@@ -31,7 +31,7 @@ export function settleTabs(row: HTMLElement, before: Places = placesOf(row)): vo
 }
 
 type Props = {
-  /** The keys of the row's tabs, in order. Tabs slide only when this changes, not when a name gets longer. */
+  /** The keys of the row's tabs, in order, and that of the held one. Tabs slide only when this changes, not when a name gets longer. */
   keys: string
   row: RefObject<HTMLElement | null>
   children: ReactNode

@@ -134,7 +134,7 @@ export function TabStrip(props: TabStripProps) {
       }}
       ref={strip}
     >
-      <SettledRow keys={tabs.map(({ key }) => key).join('\n')} row={row}>
+      <SettledRow keys={[...tabs, held].map((tab) => tab?.key).join('\n')} row={row}>
         <div
           aria-label={label}
           className={cn(

@@ -152,6 +152,26 @@ test('an agent’s text also arrives in editors that write what is typed themsel
   expect(await valueOf('editor.textContent')).toBe('<Dear Ann,><see you>')
 })
 
+test.each([
+  ['field', 'inner.body.focus()'],
+  ['frame', 'inner.defaultView.frameElement.focus()'],
+])('an agent’s lines arrive as lines in an editor in a frame, whose %s it has named', async (_, focus) => {
+  const { send, valueOf } = await openPage('framed', '/form')
+  await window.run('own.focus()')
+  // Some editors put their caret back where they last knew it whenever they get the focus.
+  await valueOf(`document.body.innerHTML = '<iframe></iframe>'; inner = document.querySelector('iframe').contentDocument
+    inner.body.contentEditable = true
+    inner.body.addEventListener('focus', () => inner.getSelection().collapse(inner.body, 0))
+    ${focus}`)
+  const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13 }
+  for (const text of ['Dear Ann,', 'see you']) {
+    await send('Input.insertText', { text })
+    await send('Input.dispatchKeyEvent', { type: 'keyDown', text: '\r', ...enter })
+    await send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter })
+  }
+  expect(await valueOf('inner.body.innerText.trim()')).toBe('Dear Ann,\nsee you')
+})
+
 test('an agent’s commands run one after the other in a terminal', async () => {
   const { send, valueOf } = await openPage('terminal', '/form')
   await valueOf(`document.body.innerHTML = '<textarea id="terminal" autocorrect="off" aria-multiline="false"></textarea>'; terminal.focus()

@@ -1012,7 +1012,10 @@ test('the app’s shortcuts work in an editor with a page of its own', async () 
   await vi.waitFor(() => expect(chords).toEqual([expect.objectContaining({ chord: 'Control+w' })]))
 })
 
-test('who comes back to a page writes on in its editor, even if that lies in a frame', async () => {
+test.each([
+  ['', ''],
+  [' that the page has led them to', `document.querySelector('iframe').focus(); inner.body.focus()`],
+])('who comes back to a page writes on in its editor, even if that lies in a frame%s', async (_, leads) => {
   entries = EDITOR
   const { window, guest } = await openGuest(`${site.address}/entries`)
   const written = () => valueOf(guest, 'inner.body.textContent')
@@ -1024,6 +1027,7 @@ test('who comes back to a page writes on in its editor, even if that lies in a f
     await press(window, { x: 15, y: 15 })
     expect(await valueOf(guest, 'document.activeElement.localName')).toBe('iframe')
   })
+  await valueOf(guest, leads)
   await type('a')
   await vi.waitFor(async () => expect(await written()).toBe('a'))
   await window.run('own.focus()')

@@ -4,7 +4,7 @@ import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { say } from './app/chat-app.ts'
-import { clickInPage } from './app/click-in-page.ts'
+import { clickInPage, pressDone } from './app/click-in-page.ts'
 import { restartShared, sharedChatApp } from './app/shared-app.ts'
 import type { Reply } from './provider/reply.ts'
 
@@ -348,7 +348,7 @@ test('an agent that has read a shop with a script lets the person sign in there,
   // What the script prints, not the tab's title.
   const isRead = ({ text }: { text: string }) => text.includes('"content":"\\"3 orders')
   provider.answer({ parts: [shell('Reading', reads)] }, (request) => (isRead(request) ? 'You have three.' : 'I can’t see them.'))
-  await window.getByRole('button', { name: 'Done' }).click()
+  await pressDone(window)
   await window.keyboard.type('Thank you')
   await expect.poll(() => window.getByRole('textbox', { name: 'Reply' }).textContent()).toBe('Thank you')
   await chat(window).getByText('You have three.').waitFor()

@@ -89,7 +89,7 @@ test('an agent waits for the answer, and whoever types at any pace gives none, h
   expect(told).toContain('They had already answered: \\"Shall I delete old-songs.txt?\\": No.')
   expect(told).toContain('Still open: \\"And the new ones?\\"; \\"Book all now?\\"; \\"Shall I print them?\\".')
   expect(existsSync(songs)).toBe(true)
-  expect(await next.locator('[data-slot=question-card]').count()).toBe(0)
+  await expect.poll(() => next.locator('[data-slot=question-card]').count()).toBe(0)
 })
 
 test('a message sent before the agent asks doesn’t answer its question, which stays up', async () => {

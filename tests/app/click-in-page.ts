@@ -17,6 +17,12 @@ export async function clickInPage(window: Page, { x = 40, y = 40 } = {}): Promis
   await window.mouse.click(...(await place()))
 }
 
+/** Presses Done on the card for a page in which the person has just pressed something. A click right after that answers no card. */
+export async function pressDone(window: Page): Promise<void> {
+  await window.waitForTimeout(600)
+  await window.getByRole('button', { name: 'Done', exact: true }).click()
+}
+
 /** Runs in the window. A page's element can ask the page. */
 async function isDrawnAt({ at: [x, y], code }: { at: readonly [number, number]; code: string }): Promise<unknown> {
   const page = document.elementFromPoint(x, y) as { executeScript?: (script: { code: string }) => Promise<unknown[]> } | null

@@ -79,7 +79,9 @@ test('a call asks for permission, can be heard, paused and stopped, and the page
     while (!globalThis.own) await new Promise((next) => setTimeout(next, 10))
     const look = () => looks.push(own[0].call(navigator.mediaDevices, { video: true }).then(() => 'seen', () => 'refused'))
     const timer = setInterval(look, 5)
-    const hidden = own[1].call((await open({ audio: true })).getTracks()[0])
+    const heard = open({ audio: true })
+    look()
+    const hidden = own[1].call((await heard).getTracks()[0])
     clearInterval(timer)
     Array.from(new Set(await Promise.all(looks))).join()`
   expect(await run(steal)).toBe('refused')

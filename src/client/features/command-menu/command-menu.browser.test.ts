@@ -118,7 +118,7 @@ test('Escape and a click outside only close the menu, even above a dialog, and s
 
   // The dialog closes instead of covering what the person chose.
   await page.getByRole('button', { name: 'Ask' }).click()
-  await dialog.waitFor()
+  await expect.poll(() => holder(page)).toBe('Name')
   await page.keyboard.press('Control+k')
   await page.keyboard.press('Enter')
   await expect.poll(() => dialog.count()).toBe(0)

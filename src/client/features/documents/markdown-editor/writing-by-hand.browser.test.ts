@@ -118,6 +118,14 @@ test('letters that are typed after a click into a piece of HTML leave it whole',
   expect((await onDisk()).replace('日本', '')).toBe(`${table}\nIn May!\n`)
 })
 
+test('letters that are typed where the arrow keys have reached a tag go behind it', async () => {
+  const { onDisk, page } = await write('H<sub>2</sub>O\n')
+  await line(page, 'H').click()
+  await press(page, 'Home', 'ArrowRight', 'ArrowRight')
+  await page.keyboard.type('34')
+  await expect.poll(onDisk).toBe('H<sub>342</sub>O\n')
+})
+
 test('Tab and the keys of word processors leave the caret where it is', async () => {
   const { onDisk, page } = await write('---\ntitle: Tour\n---\n\nFirst\n\n- one\n\nLast\n')
   await line(page, 'First').click()

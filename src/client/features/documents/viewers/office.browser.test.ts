@@ -118,6 +118,7 @@ test('the text of a Word file goes on below a box that is as wide as the page', 
   const box = `<w:p><w:r><w:drawing><wp:anchor behindDoc="0" distL="0" distR="0"><wp:positionH relativeFrom="column"><wp:posOffset>0</wp:posOffset></wp:positionH><wp:positionV relativeFrom="paragraph"><wp:posOffset>0</wp:posOffset></wp:positionV><wp:extent cx="7000000" cy="2000000"/><wp:wrapSquare wrapText="bothSides"/><wp:docPr id="1" name="Box"/><a:graphic><a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp xmlns:wps="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:spPr><a:xfrm><a:ext cx="7000000" cy="2000000"/></a:xfrm><a:prstGeom prst="rect"/></wps:spPr><wps:txbx><w:txbxContent>${wordParagraph('Title')}</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:anchor></w:drawing></w:r></w:p>`
   await open('docx', await wordFile(box + wordParagraph('First line')))
   const leaf = page.locator('.layout-page').first()
+  await leaf.getByText('First line', { exact: true }).waitFor()
   const topOf = async (words: string) => (await leaf.getByText(words, { exact: true }).boundingBox())!.y
   const { width } = (await leaf.boundingBox())!
   // The box is a quarter as high as the page is wide.
@@ -509,17 +510,21 @@ test('a search covers all sheets of a workbook, and long numbers keep their firs
   await page.getByText('A1', { exact: true }).waitFor()
 })
 
+/** The styles of a workbook whose columns have the given number formats. */
+const columnFormats = (...ids: number[]) => {
+  const cells = [0, ...ids].map((id) => `<xf numFmtId="${id}" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/>`)
+  return `<styleSheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><fonts><font><sz val="11"/><name val="Arial"/></font></fonts><fills><fill/></fills><borders><border/></borders><cellStyleXfs><xf numFmtId="0"/></cellStyleXfs><cellXfs>${cells.join('')}</cellXfs></styleSheet>`
+}
+
 test('dates of a workbook that follow the region are written in its order', async () => {
   const { open, page } = await openDocuments()
-  const cells = [0, 14, 22].map((id) => `<xf numFmtId="${id}" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/>`)
-  const styles = `<styleSheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><fonts><font><sz val="11"/><name val="Arial"/></font></fonts><fills><fill/></fills><borders><border/></borders><cellStyleXfs><xf numFmtId="0"/></cellStyleXfs><cellXfs>${cells.join('')}</cellXfs></styleSheet>`
   for (const [region, shown] of [
     ['en-US', ['A14/3/2026', 'B14/3/2026 14:24']],
     ['en-DE', ['A103/04/2026', 'B103/04/2026 14:24']],
     ['en-CH', ['A103.04.2026', 'B103.04.2026 14:24']],
     ['en-SE', ['A12026-04-03', 'B12026-04-03 14:24']],
   ] as const) {
-    await open('xlsx', await workbook({ [region]: [[46_115, 46_115.6]], Other: [['']] }, withRegionDates(styles, region)))
+    await open('xlsx', await workbook({ [region]: [[46_115, 46_115.6]], Other: [['']] }, withRegionDates(columnFormats(14, 22), region)))
     await page.getByRole('tab', { name: region }).waitFor()
     await page.getByRole('grid').click({ position: { x: 60, y: 35 } })
     for (const text of shown) {
@@ -542,7 +547,7 @@ test('a number without a format shows only its own digits, and is found by them'
 
 test('the number of an article is shown and copied with all its digits', async () => {
   const { open, page } = await openDocuments()
-  await open('xlsx', await workbook({ Articles: [[4_006_381_333_931]], Other: [['']] }))
+  await open('xlsx', await workbook({ Articles: [[4_006_381_333_931]], Other: [['']] }, columnFormats(0)))
   await page.getByRole('tab', { name: 'Articles' }).waitFor()
   await page.getByRole('grid').click({ position: { x: 60, y: 35 } })
   await expect.poll(() => page.getByRole('toolbar').textContent()).toContain('A14006381333931')

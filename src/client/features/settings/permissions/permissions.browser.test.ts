@@ -43,6 +43,7 @@ test('levels can be set and folders removed by keyboard alone, and a folder that
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['takeBack', { chatId: 'gone', path: `${HOME}/.editorrc` }])
 
   // Closing a place names what it took from chats and projects.
+  await page.getByRole('listbox').waitFor({ state: 'detached' })
   await access('Documents').press('Enter')
   await page.getByRole('option', { name: 'Not allowed' }).click()
   await page.getByText('This ended what chats and projects were allowed to do in “Taxes” and “Lease”.').waitFor()

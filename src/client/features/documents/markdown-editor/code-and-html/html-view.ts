@@ -73,22 +73,29 @@ export const htmlView = (resolveSrc: (address: string) => string) =>
     }
   })
 
-/** A click into the words of a piece of HTML selects all of it. Letters that are typed then must not replace it. */
+/**
+ * A click into the words of a piece of HTML selects all of it, as the arrow keys do beside a tag. Letters that are typed then must not replace it.
+ * They go behind it, unless it stands alone: there, they would end up in its source.
+ */
 export const keptHtml = $prose(
   () =>
     new Plugin({
       props: {
-        handleTextInput: ({ state }) => isHtmlSelected(state),
+        handleTextInput(view, _from, _to, text) {
+          if (!isHtmlSelected(view.state)) return false
+          if (view.state.selection.$from.parent.childCount > 1) view.dispatch(behindSelection(view.state).insertText(text))
+          return true
+        },
         handleDOMEvents: {
-          // What an input method composes can’t be refused, so it goes behind the HTML.
+          // What an input method composes can’t be refused.
           compositionstart(view) {
-            const { doc, selection, tr } = view.state
-            if (isHtmlSelected(view.state)) view.dispatch(tr.setSelection(TextSelection.create(doc, selection.to)))
+            if (isHtmlSelected(view.state)) view.dispatch(behindSelection(view.state))
           },
         },
       },
     }),
 )
+const behindSelection = ({ doc, selection, tr }: EditorState) => tr.setSelection(TextSelection.create(doc, selection.to))
 const isHtmlSelected = ({ selection }: EditorState) => selection instanceof NodeSelection && selection.node.type.name === htmlSchema.node.id
 
 const SHOWN_CHARS = 32

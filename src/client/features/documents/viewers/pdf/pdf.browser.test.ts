@@ -45,7 +45,7 @@ test('a PDF is drawn and searched with only the app’s own files, and its next 
   await open('two.pdf')
   await page.getByText('Page 41 of 59').waitFor()
   await page.getByRole('button', { name: 'Hide thumbnails' }).waitFor()
-  expect(await readout()).toBe(zoom)
+  await expect.poll(readout).toBe(zoom)
   expect(new Set(outside)).toEqual(new Set(['files.test']))
 })
 

@@ -3,7 +3,10 @@
 
 /** How long a drag must rest on a folder or a tab to open it. */
 export const SPRING_AFTER_MS = 700
-/** Ignores the pointer events that still belong to the press with which the drag began. */
+/**
+ * Ignores what still belongs to the start of the drag: events of its press, and on Wayland, the keyboard leaves the window. It comes back there
+ * just before the drop.
+ */
 const END_GRACE_MS = 300
 
 type Carried = {
@@ -44,19 +47,22 @@ export function endOwnFileDrag(): void {
 
 /**
  * If a row is removed while it is dragged, it gets no event for the end. So the next pointer event also ends the drag, since there are none
- * during a drag.
+ * during a drag, and so does a change of the keyboard's window.
  */
 function listenForEnd(): void {
   stopListening?.()
   const ended = new AbortController()
   stopListening = () => ended.abort()
   const options = { capture: true, signal: ended.signal }
-  const onPointer = () => {
+  const end = ({ target, type }: Event) => {
+    // For an element, it is only about a field.
+    if (type === 'blur' && target !== window) return
     if (carried && Date.now() - carried.since >= END_GRACE_MS) endOwnFileDrag()
   }
-  window.addEventListener('pointermove', onPointer, options)
-  window.addEventListener('pointerdown', onPointer, options)
-  for (const sign of ['dragend', 'blur', 'focus']) {
-    window.addEventListener(sign, ({ target }) => (sign === 'dragend' || target === window) && endOwnFileDrag(), options)
+  for (const sign of ['pointermove', 'pointerdown', 'blur']) window.addEventListener(sign, end, options)
+  const endAfterDrop = ({ target }: Event) => {
+    if (target === window) setTimeout(() => ended.signal.aborted || endOwnFileDrag(), END_GRACE_MS)
   }
+  window.addEventListener('focus', endAfterDrop, options)
+  window.addEventListener('dragend', endOwnFileDrag, options)
 }

@@ -430,6 +430,8 @@ test('a drag contains the whole selection, and only suppresses its own click', a
     await page.mouse.move(from.x + right, from.y + 8)
     await page.mouse.down()
     await page.mouse.move(from.x + right + 50, from.y - 90, { steps: 8 })
+    // On Wayland, the window has no keyboard during a drag, and gets it back just before the drop.
+    await page.evaluate(() => ['blur', 'focus'].forEach((sign) => window.dispatchEvent(new Event(sign))))
     await page.mouse.up()
     expect(await selected(page)).toEqual(['banana.txt', 'damson.md'])
   }

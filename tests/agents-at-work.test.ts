@@ -375,3 +375,35 @@ test('an agent goes on in a page of its own that has asked something after the t
   await window.waitForTimeout(10_000)
   expect(await look('Two', 'echo "title: $(agent-browser get title)"')).toContain('title: songs')
 })
+
+test('a click of the person’s in a form ends what an agent is typing there, and its next line doesn’t send the form', async () => {
+  const at = (top: number) => `style="position:absolute;left:20px;top:${top}px;width:200px;height:40px"`
+  const site = await serveSite((_request, response) =>
+    response.end(`<title>Letter</title><form action="/sent"><input name="from" ${at(40)}>
+      <textarea name="text" ${at(100)} oninput="fetch('/typed-' + value.length)"></textarea><button ${at(160)}>Send</button></form>`),
+  )
+  onTestFinished(() => void site.stop())
+  const { provider, window } = await sharedChatApp()
+  const lines = Array.from({ length: 12 }, (_, line) => `Line ${line} of a letter`).join('\n')
+  let told = ''
+  provider.answer(
+    {
+      parts: [
+        shell(
+          'Writing',
+          `agent-browser open ${site.address} && tesselwick window show ${site.address}/ && agent-browser type textarea '${lines}'`,
+        ),
+      ],
+    },
+    ({ text }) => {
+      told = text
+      return 'Written.'
+    },
+  )
+  await say(window, 'Write the letter')
+  await expect.poll(() => site.asked).toContain('/typed-5')
+  await clickInPage(window, { x: 100, y: 60 })
+  await chat(window).getByText('Written.').waitFor()
+  expect(told).toContain('The user has clicked in this page')
+  expect(site.asked.filter((path) => path.startsWith('/sent'))).toEqual([])
+})

@@ -148,6 +148,20 @@ test('an agent’s keys never go into what the person wrote, however long ago, b
   await expect(send('Page.navigate', { url: 'https://site.test/' })).rejects.toThrow('The user is filling in this page')
 })
 
+test('a click of the person’s ends the text that an agent is typing, and not what it types into a field of its own choice', async () => {
+  const { entry } = await openPage()
+  const send = (method: string, params: object) => letPersonGoFirst(entry, { frame: undefined, method, params })
+  const type = () => send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a' })
+  onTestFinished(() => presses.forget('page'))
+  presses.note('page', { by: 'person', at: Date.now() - 1 })
+  await type()
+  await type()
+  presses.note('page', { by: 'person', at: Date.now() + 1 })
+  await expect(type()).rejects.toThrow('The user has clicked in this page')
+  await send('Runtime.callFunctionOn', { functionDeclaration: 'function() { this.focus() }' })
+  await type()
+})
+
 test('a page that hangs gives no picture, and its agent is told in time', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

@@ -1,6 +1,7 @@
 import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 import { isAgentsPage } from '../last-user.ts'
+import { presses } from '../presses.ts'
 import { guests } from '../registry.ts'
 import { isBlocking, pageAsksPerson } from './page-asks.ts'
 import { isPageWork } from './page-work.ts'
@@ -14,6 +15,8 @@ const PERSON_IS_WRITING =
   'The user is writing in this page right now, so nothing was done there. Work in a tab of your own (`agent-browser tab new <address>`), or try again later.'
 const TEXT_IS_THEIRS =
   'The user wrote the text in the field that has the keyboard, so nothing was pressed there. Name another element first, or put your own text in place of theirs with `agent-browser fill`.'
+const PERSON_HAS_CLICKED =
+  'The user has clicked in this page while you were typing, so the rest of your text wasn’t typed. See what is there before you go on.'
 
 const LEAVES = new Set(['Page.navigate', 'Page.navigateToHistoryEntry', 'Page.reload', 'Page.setDocumentContent'])
 /** Events that end an action are always sent, because a key or button must not stay pressed. */
@@ -44,11 +47,24 @@ export function whileAsking(targetId: BrowserTargetId, command: Command): Error 
   return leavesPage(command) ? new Error(PAGE_IS_FILLED_IN) : pageAsksPerson(dialog)
 }
 
+/** When an agent last typed in a page, unless it has since chosen another place there. */
+const typedAt = new WeakMap<GuestEntry, number>()
+/** The next letter of the same text follows within this time, also in a busy page. */
+const LETTERS_APART_MS = 1000
+
+/** Whether a click of the person's has just moved the caret, so that the rest of an agent's text would go where they clicked. */
+function isDiverted(entry: GuestEntry): boolean {
+  const typed = typedAt.get(entry) ?? 0
+  const press = presses.latest(entry.targetId)
+  return press?.by === 'person' && press.at > typed && Date.now() - typed < LETTERS_APART_MS
+}
+
 /**
  * Throws if an agent's command would get in the way of a person who uses the same page. An action's first command already does, so that no
  * half of it is done.
  */
-export async function letPersonGoFirst({ guestContents: guest, targetId }: GuestEntry, command: Command): Promise<void> {
+export async function letPersonGoFirst(entry: GuestEntry, command: Command): Promise<void> {
+  const { guestContents: guest, targetId } = entry
   if (!guest) return
   const { method, params } = command
   const { dialog } = guest.state()
@@ -60,5 +76,8 @@ export async function letPersonGoFirst({ guestContents: guest, targetId }: Guest
   if (leavesPage(command) && ((await guest.holdsOffAgent()) || (await guest.holdsEntries()))) throw new Error(PAGE_IS_FILLED_IN)
   if (!isInput(method, params)) return
   if (await guest.holdsOffAgent()) throw new Error(PERSON_IS_WRITING)
-  if (WRITES.has(method) && (await guest.isInTheirText())) throw new Error(TEXT_IS_THEIRS)
+  if (!WRITES.has(method)) return void typedAt.delete(entry)
+  if (await guest.isInTheirText()) throw new Error(TEXT_IS_THEIRS)
+  if (isDiverted(entry)) throw new Error(PERSON_HAS_CLICKED)
+  typedAt.set(entry, Date.now())
 }

@@ -126,6 +126,33 @@ test('letters that are typed where the arrow keys have reached a tag go behind i
   await expect.poll(onDisk).toBe('H<sub>342</sub>O\n')
 })
 
+test('Backspace and Delete take what is seen beside the caret and leave hidden tags whole', async () => {
+  // Every line has its own letters. The caret begins behind the given ones.
+  const cases: [before: string, behind: string, keys: string, after: string][] = [
+    ['A<sub>1</sub>B', 'A', 'x Backspace !', 'A!<sub>1</sub>B'],
+    ['C<sub>2</sub>D', 'C', 'Backspace !', '!<sub>2</sub>D'],
+    ['E<sub>3</sub>F', '3', 'Backspace !', 'E<sub>!</sub>F'],
+    ['G<sub>4</sub>H', 'H', 'Backspace !', 'G<sub>4!</sub>'],
+    ['I<sub>5</sub>J', 'I', 'Delete !', 'I<sub>!</sub>J'],
+    ['K<sub>6</sub>L', 'K', 'ArrowRight Backspace !', '!<sub>6</sub>L'],
+    ['M <u>N</u>', 'M ', 'Backspace !', 'M!<u>N</u>'],
+    ['O<b>👩‍👩‍👧</b><i>P</i>', 'P', 'ArrowLeft Backspace !', 'O<b>!</b><i>P</i>'],
+    ['**Z** <u>z</u>', 'Z', 'Backspace !', '**!** <u>z</u>'],
+    ['Q R<b>S</b>T U', 'T', 'Control+Backspace !', 'Q <b>!</b> U'],
+    ['<b>V</b><br>W', 'W', 'ArrowLeft Backspace !', '<b>V!</b>W'],
+    ['X\n\n<b>Y</b>', 'Y', 'Home Backspace !', 'X!<b>Y</b>'],
+    ['<b>7</b>\n\n8', '7', 'Delete !', '<b>7!</b>8'],
+    ['9<b>0</b>', '0', 'Backspace Control+z !', '9<b>0!</b>'],
+  ]
+  const { onDisk, page } = await write(`${cases.map(([before]) => before).join('\n\n')}\n`)
+  for (const [, behind, keys] of cases) {
+    const { right, y } = await placeOf(page, behind)
+    await page.mouse.click(right - 1, y)
+    await press(page, ...keys.split(' '))
+  }
+  await expect.poll(onDisk).toBe(`${cases.map(([, , , after]) => after).join('\n\n')}\n`)
+})
+
 test('Tab and the keys of word processors leave the caret where it is', async () => {
   const { onDisk, page } = await write('---\ntitle: Tour\n---\n\nFirst\n\n- one\n\nLast\n')
   await line(page, 'First').click()

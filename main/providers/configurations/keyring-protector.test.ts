@@ -80,6 +80,18 @@ test('a locked keyring loses no key, and is found again when it opens', async ()
   expect(protector.unseal(sealed)).toBe('key')
 })
 
+test('a new account is asked to create its keyring when the first key is saved, not before', async () => {
+  const keyring = createKeyring()
+  const { seal } = keyring
+  const missing = fail(new Error('No keyring yet.', { cause: new Error('Secret Service: no result found') }))
+  const sealing = vi.fn<Keyring['seal']>(async (text, options) => (options?.createsKeyring ? seal(text) : missing))
+  const protector = createKeyringProtector({ keyring: { ...keyring, seal: sealing }, folder: newFolder() })
+  await vi.waitFor(() => expect(protector.available()).toEqual({ ok: false, why: 'No keyring yet.' }))
+  expect(sealing).toHaveBeenCalledOnce()
+  await protector.answered()
+  expect(protector.unseal(protector.seal('key'))).toBe('key')
+})
+
 test('a keyring that fails once does not count as reset', async () => {
   const [keyring, folder] = [createKeyring(), newFolder()]
   const sealed = (await open(keyring, folder)).seal('key')

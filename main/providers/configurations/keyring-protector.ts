@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { constants, copyFileSync, existsSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { KEY_BYTES, lockText, unlockText } from '@tesselwick/desktop/system/locked-text.ts'
+import { isNotCreated } from '@tesselwick/desktop/system/without-keyring.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { Result } from '@tesselwick/shared/result.ts'
 import { withReserveSync } from '@tesselwick/workspace/lib/files/reserve.ts'
@@ -10,10 +11,13 @@ import type { KeyProtector } from '../../base/keys/key-protector.ts'
 
 /** The functions of the system's keyring that are used. The desktop's system module provides them. */
 export type Keyring = {
-  seal(secret: string): Promise<Result<string>>
+  seal(secret: string, options?: { createsKeyring?: boolean }): Promise<Result<string>>
   unseal(sealed: string): Promise<Result<string>>
   sealing(): Promise<Result<void>>
 }
+
+/** `isNotCreated`: this account has no keyring yet, and no key was ever saved. */
+type Closed = { why: string; isNotCreated?: boolean }
 
 /** In the user data folder, because this file opens the key files of all workspaces on the computer. */
 const FILE_NAME = 'key-files.lock'
@@ -34,13 +38,13 @@ export function createKeyringProtector({
   /** Called when keys that couldn't be read before have become readable. */
   onAvailable?: () => void
 }): Required<KeyProtector> {
-  let state: { key: Buffer } | { why: string } = { why: 'The system’s keyring has not answered yet.' }
+  let state: { key: Buffer } | Closed = { why: 'The system’s keyring has not answered yet.' }
   let asking: Promise<void> | undefined
   let askedAt = 0
   let lastWhy: string | undefined
 
-  function ask() {
-    asking ??= openDataKey(keyring, path.join(folder, FILE_NAME))
+  function ask(options?: { createsKeyring: boolean }) {
+    asking ??= openDataKey(keyring, path.join(folder, FILE_NAME), options)
       .catch((error: unknown) => {
         logger.error('The key of the key files could not be opened', error)
         return { why: messageOf(error) }
@@ -62,15 +66,19 @@ export function createKeyringProtector({
     throw new Error(state.why)
   }
 
-  const answered = async () => {
+  const askAgain = async () => {
     if (!('key' in state) && Date.now() - askedAt > ASK_AGAIN_MS) await ask()
   }
   void ask()
 
   return {
-    answered,
+    async answered() {
+      await askAgain()
+      // Before there are keys, nothing that only reads them waits for this. It is for forms and sign-ins that may save the first.
+      if ('why' in state && state.isNotCreated) await ask({ createsKeyring: true })
+    },
     available() {
-      void answered()
+      void askAgain()
       return 'key' in state ? { ok: true } : { ok: false, why: state.why }
     },
     seal: (text) => lockText(text, key()),
@@ -78,7 +86,7 @@ export function createKeyringProtector({
   }
 }
 
-async function openDataKey(keyring: Keyring, file: string): Promise<{ key: Buffer } | { why: string }> {
+async function openDataKey(keyring: Keyring, file: string, options?: { createsKeyring: boolean }): Promise<{ key: Buffer } | Closed> {
   const working = await keyring.sealing()
   if (!working.ok) return { why: working.error.message }
   const kept = readKept(file)
@@ -86,8 +94,8 @@ async function openDataKey(keyring: Keyring, file: string): Promise<{ key: Buffe
   if (opened?.ok) return { key: Buffer.from(opened.value, 'base64') }
 
   const key = randomBytes(KEY_BYTES).toString('base64')
-  const sealed = await keyring.seal(key)
-  if (!sealed.ok) return { why: sealed.error.message }
+  const sealed = await keyring.seal(key, options)
+  if (!sealed.ok) return { why: sealed.error.message, isNotCreated: kept === undefined && isNotCreated(sealed.error.cause) }
   if (kept !== undefined) {
     // The old key counts as lost only if the keyring can decrypt something new. Otherwise it may merely be locked.
     const proof = await keyring.unseal(sealed.value)

@@ -42,7 +42,7 @@ export function createSystem(services: SystemServices, tools: SystemTools = {}):
         await choose({ ...options, kind: 'save', startingAt: startingAt ?? (await downloadsFolder(platform).catch(() => undefined)) }),
       ),
     notify: (notification) => own.notify(notification),
-    ...createSealing({ appName, platform, keyring: tools.keyring ?? systemKeyring }),
+    ...createSealing({ appName, platform, keyring: tools.keyring ?? (() => systemKeyring(run)) }),
     async trash(paths) {
       const missing = missingOf(paths)
       if (missing) return missing

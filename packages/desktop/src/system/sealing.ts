@@ -2,21 +2,30 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { createRequire } from 'node:module'
 import type { AsyncEntry } from '@napi-rs/keyring'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { System } from '../types/system.ts'
 import { KEY_BYTES, lockText, unlockText } from './locked-text.ts'
-import { withoutKeyring } from './without-keyring.ts'
+import { TOOL_MS } from './platform.ts'
+import { isNotCreated, withoutKeyring } from './without-keyring.ts'
 
 /** The parts of the system's keyring that are used: texts by name. */
 export type Keyring = {
   read(service: string, name: string): Promise<string | null>
   write(service: string, name: string, text: string): Promise<void>
+  /** Writes the first text of an account that has no keyring yet, which creates it. The system asks the person for its password. */
+  create?(service: string, name: string, text: string): Promise<void>
 }
 
 /** Which of the keys in the keyring locks new secrets. */
 const CURRENT = 'current key'
 /** The keyring may first ask the person to unlock it. */
 const ANSWER_WITHIN_MS = 120_000
+/**
+ * The person sees this name when they choose the password. As a single word, it is also the end of the collection's address. "Default" would
+ * mean the missing one.
+ */
+const NEW_KEYRING = 'Passwords'
 const SEALED = /^1\.([\w-]+)\.([\w+/=]+)$/
 
 /**
@@ -46,14 +55,24 @@ export function createSealing({
     return key
   }
 
-  async function currentKey(): Promise<{ id: string; key: Buffer }> {
+  async function write(name: string, text: string, createsKeyring: boolean) {
+    const texts = keyring()
+    try {
+      await inTime(texts.write(appName, name, text))
+    } catch (error) {
+      if (!createsKeyring || !texts.create || !isNotCreated(error)) throw error
+      await inTime(texts.create(appName, name, text))
+    }
+  }
+
+  async function currentKey(createsKeyring: boolean): Promise<{ id: string; key: Buffer }> {
     const current = await inTime(keyring().read(appName, CURRENT))
     const known = current === null ? undefined : await keyOf(current)
     if (current !== null && known) return { id: current, key: known }
     const id = randomUUID()
     const key = randomBytes(KEY_BYTES)
-    await inTime(keyring().write(appName, `key ${id}`, key.toString('base64')))
-    await inTime(keyring().write(appName, CURRENT, id))
+    await write(`key ${id}`, key.toString('base64'), createsKeyring)
+    await write(CURRENT, id, createsKeyring)
     keys.set(id, key)
     return { id, key }
   }
@@ -72,9 +91,9 @@ export function createSealing({
         await inTime(keyring().read(appName, CURRENT))
         return ok()
       }),
-    seal: (secret) =>
+    seal: (secret, { createsKeyring = false } = {}) =>
       asking(async () => {
-        const { id, key } = await currentKey()
+        const { id, key } = await currentKey(createsKeyring)
         return ok(`1.${id}.${lockText(secret, key)}`)
       }),
     unseal: (sealed) =>
@@ -100,12 +119,21 @@ const inTime = <Value>(answer: Promise<Value>): Promise<Value> =>
   withinTimeout(answer, ANSWER_WITHIN_MS, () => new Error('The keyring did not answer in time'))
 
 /** The package finds its machine code beside itself, so it is loaded from `node_modules` in the bundled app, too. */
-export function systemKeyring(): Keyring {
+export function systemKeyring(run: RunProgram): Keyring {
   const { AsyncEntry: Entry } = createRequire(import.meta.url)('@napi-rs/keyring') as { AsyncEntry: typeof AsyncEntry }
   // Without a keyring service, the package would use the kernel's keyring, which forgets everything when the computer restarts.
-  const entry = (service: string, name: string) => new Entry(service, name, { linux: { store: 'secret-service' } })
+  const options = { linux: { store: 'secret-service' } } as const
+  const entry = (service: string, name: string) => new Entry(service, name, options)
   return {
     read: async (service, name) => (await entry(service, name).getPassword()) ?? null,
     write: (service, name, text) => entry(service, name).setPassword(text),
+    async create(service, name, text) {
+      // With a target, the package creates the collection of this name if there is none.
+      await Entry.withTarget(NEW_KEYRING, service, name, options).setPassword(text)
+      // Other programs look for the default one. Should this fail, they create their own, and ours is still found by its name.
+      const [bus, root] = ['org.freedesktop.secrets', '/org/freedesktop/secrets']
+      const values = ['org.freedesktop.Secret.Service.SetAlias', 'default', `${root}/collection/${NEW_KEYRING}`]
+      await run('gdbus', ['call', '--session', '--dest', bus, '--object-path', root, '--method', ...values], { timeoutMs: TOOL_MS })
+    },
   }
 }

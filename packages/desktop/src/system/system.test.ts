@@ -309,6 +309,27 @@ test.each([
   expect(withoutKeyring({ error: new Error(`Platform failure: ${said}`), platform: 'linux', release })).toContain(way)
 })
 
+test('in an account without a keyring, one is created only when that is asked for', async () => {
+  const keyring = createKeyring()
+  const write = keyring.write.bind(keyring)
+  keyring.write = async () => {
+    throw new Error("Couldn't access platform storage: Secret Service: no result found")
+  }
+  const create = vi.fn<typeof write>().mockRejectedValueOnce(new Error('Secret Service: unlock prompt was dismissed'))
+  create.mockImplementation((...given) => {
+    keyring.write = write
+    return write(...given)
+  })
+  const { system } = systemWith({}, { platform: 'linux', keyring: () => ({ ...keyring, create }) })
+  expect(await system.sealing()).toEqual({ ok: true })
+  expect(await system.seal('x')).toMatchObject({ error: { message: expect.stringContaining('no keyring on this computer yet') as string } })
+  expect(create).not.toHaveBeenCalled()
+  const dismissed = await system.seal('x', { createsKeyring: true })
+  expect(dismissed).toMatchObject({ error: { message: expect.stringContaining('Unlock it, then try again') as string } })
+  expect(unwrap(await system.unseal(unwrap(await system.seal('x', { createsKeyring: true }))))).toBe('x')
+  expect(create).toHaveBeenCalledTimes(2)
+})
+
 test('if the keyring has lost or damaged its key, new secrets can be encrypted', async () => {
   const keyring = createKeyring()
   const open = () => systemWith({}, { platform: 'linux', keyring: () => keyring }).system

@@ -23,8 +23,11 @@ export type System = {
   chooseSavePath(options?: ChooseOptions & { fileName?: string }): Promise<Result<string | undefined>>
   /** Shows a notification. `onClick` is called when the person clicks it, if the system reports that. */
   notify(notification: Notification): Promise<Result<{ withdraw(): void }>>
-  /** Locks a secret with the system's keyring. Only `unseal` on this computer can open the result. */
-  seal(secret: string): Promise<Result<string>>
+  /**
+   * Locks a secret with the system's keyring. Only `unseal` on this computer can open the result. A new account may have no keyring yet. With
+   * `createsKeyring`, it is created then, for which the system asks the person for a new password.
+   */
+  seal(secret: string, options?: { createsKeyring?: boolean }): Promise<Result<string>>
   unseal(sealed: string): Promise<Result<string>>
   /** Whether `seal` works here. If not, the error says why. */
   sealing(): Promise<Result<void>>

@@ -143,6 +143,8 @@ test('Backspace and Delete take what is seen beside the caret and leave hidden t
     ['X\n\n<b>Y</b>', 'Y', 'Home Backspace !', 'X!<b>Y</b>'],
     ['<b>7</b>\n\n8', '7', 'Delete !', '<b>7!</b>8'],
     ['9<b>0</b>', '0', 'Backspace Control+z !', '9<b>0!</b>'],
+    ['<b>q</b>', 'q', 'Backspace !', '!'],
+    ['कि<b>r</b>', 'कि', 'Backspace !', 'क!<b>r</b>'],
   ]
   const { onDisk, page } = await write(`${cases.map(([before]) => before).join('\n\n')}\n`)
   for (const [, behind, keys] of cases) {

@@ -125,12 +125,22 @@ function deleteBesideTags(view: EditorView, { altKey, ctrlKey, key, metaKey, shi
   if (!($caret[isBack ? 'nodeBefore' : 'nodeAfter']?.isText && seen?.focusNode)) return false
 
   seen.modify('extend', isBack ? 'backward' : 'forward', isByWord ? 'word' : 'character')
-  const end = view.posAtDOM(seen.focusNode, seen.focusOffset)
+  // Of a letter with signs, such as a vowel's in Hindi, Backspace only takes the last sign.
+  const sign = isBack && !isByWord ? /(?<=[\p{L}\p{M}])\p{M}$/u.exec($caret.nodeBefore?.text ?? '')?.[0] : undefined
+  const end = sign === undefined ? view.posAtDOM(seen.focusNode, seen.focusOffset) : caret - sign.length
   const [from, to] = isBack ? [Math.max(end, $caret.start()), caret] : [caret, Math.min(end, $caret.end())]
   const { tr } = view.state
-  doc.nodesBetween(from, to, (node, pos) => {
-    if (node.isInline && !isHidden(pos)) tr.delete(tr.mapping.map(Math.max(pos, from)), tr.mapping.map(Math.min(pos + node.nodeSize, to)))
+  let isEmptied = true
+  $caret.parent.forEach((node, offset) => {
+    const pos = $caret.start() + offset
+    if (node.isText ? pos < from || pos + node.nodeSize > to : !isHidden(pos)) isEmptied = false
   })
+  // With tags around nothing, the line would only look empty.
+  if (isEmptied) tr.delete($caret.start(), $caret.end())
+  else
+    doc.nodesBetween(from, to, (node, pos) => {
+      if (node.isInline && !isHidden(pos)) tr.delete(tr.mapping.map(Math.max(pos, from)), tr.mapping.map(Math.min(pos + node.nodeSize, to)))
+    })
   // What is typed next looks like what was there.
   view.dispatch(tr.ensureMarks(doc.resolve(from).marksAcross(doc.resolve(to)) ?? []).scrollIntoView())
   return true

@@ -3,8 +3,9 @@ import { joint } from '@tesselwick/shared/joint.ts'
 /** Encrypts secrets so that only this person can read them on this computer. If that isn't possible, secrets are never written at all. */
 export type KeyProtector = {
   /** Settles when the keyring has answered, for which it may have to ask the person. If it didn't answer last time, asks again. */
-  answered?(): Promise<void>
-  available(): { ok: true } | { ok: false; why: string }
+  answered?(options?: { createsKeyring?: boolean }): Promise<void>
+  /** `isNotCreated`: a keyring is created as soon as a key is saved. */
+  available(): { ok: true } | { ok: false; why: string; isNotCreated?: boolean }
   /** Encrypts a text. Throws if not available. */
   seal(text: string): string
   /** Decrypts a text. Throws if not available, and for a text that this computer's keyring didn't encrypt. */

@@ -72,14 +72,14 @@ export function createKeyringProtector({
   void ask()
 
   return {
-    async answered() {
+    async answered({ createsKeyring = true } = {}) {
       await askAgain()
       // Before there are keys, nothing that only reads them waits for this. It is for forms and sign-ins that may save the first.
-      if ('why' in state && state.isNotCreated) await ask({ createsKeyring: true })
+      if (createsKeyring && 'why' in state && state.isNotCreated) await ask({ createsKeyring })
     },
     available() {
       void askAgain()
-      return 'key' in state ? { ok: true } : { ok: false, why: state.why }
+      return 'key' in state ? { ok: true } : { ok: false, ...state }
     },
     seal: (text) => lockText(text, key()),
     unseal: (sealed) => unlockText(sealed, key()),

@@ -12,7 +12,7 @@ import { z } from 'zod'
 import { publisher } from '../../base/publisher.ts'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../base/keys/key-protector.ts'
+import { keyProtector, KeysNotSavableError } from '../../base/keys/key-protector.ts'
 import { KEY_STORE_NAMES, openKeyStore, whyKeysAreLocked, workspaceKeysDir } from '../../base/keys/key-file.ts'
 
 const ProviderConfigsStoreSchema = z.object({
@@ -72,8 +72,9 @@ export async function connectionsReadable(): Promise<void> {
 
 /** Why new keys can't be saved, worded for the person. Undefined if they can. Waits while the keyring is asking the person. */
 export async function whyKeysAreNotSaved(): Promise<string | undefined> {
-  await keyProtector().answered?.()
-  return canSaveKeys() ? undefined : new KeysNotSavableError().message
+  await keyProtector().answered?.({ createsKeyring: false })
+  const state = keyProtector().available()
+  return state.ok || state.isNotCreated ? undefined : new KeysNotSavableError().message
 }
 
 /** Why connections with a key can't be read, worded for the person. Undefined if there are none. */

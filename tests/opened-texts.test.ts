@@ -2,7 +2,8 @@ import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from 
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { newDesk, restartShared, sharedApp } from './app/shared-app.ts'
+import { say } from './app/chat-app.ts'
+import { newDesk, restartShared, sharedApp, sharedChatApp } from './app/shared-app.ts'
 
 const row = (window: Page, name: string) => window.locator(`[data-app-tab-active] [data-file-system-item$="${name}"]`)
 const text = (window: Page) => window.getByRole('region', { name: 'Open file' }).locator('.ProseMirror, .cm-content')
@@ -147,6 +148,37 @@ test('at the next start, and on the way back to a document, keys reach it and ne
   await row(window, 'list.csv').dblclick()
   await expect.poll(holder).toBe('Table')
   expect(readdirSync(folder)).toHaveLength(3)
+})
+
+test.each(['md', 'txt', 'js'])('after a look at the address, the person writes on in a .%s file', async (kind) => {
+  const name = `a.${kind}`
+  const { onDisk, open, window } = await openDesk({ [name]: 'The boat\n' })
+  await open(name)
+  const holder = () => window.evaluate(() => document.activeElement?.getAttribute('aria-label'))
+  await expect.poll(holder).toBe(name)
+  await window.keyboard.press('End')
+  await window.keyboard.type(' is')
+  await window.keyboard.press('Control+l')
+  await expect.poll(holder).toBe('Address')
+  await window.keyboard.press('Escape')
+  await expect.poll(holder).toBe(name)
+  await window.keyboard.type(' here')
+  await expect.poll(() => onDisk(name)).toBe('The boat is here\n')
+})
+
+test('Escape in the address above a document beside a chat leads back to the document, not to the message', async () => {
+  const { provider, window } = await sharedChatApp({ title: 'Our songs' })
+  const input = { activity: 'Writing', explanation: 'Writing', command: `echo 'Morning' > songs.md` }
+  provider.answer({ parts: [{ tool: 'bash', input }] }, 'See [the songs](songs.md).')
+  await say(window, 'Write down a song')
+  await window.getByRole('region', { name: 'Messages' }).getByText('the songs', { exact: true }).click()
+  const words = window.getByRole('complementary', { name: 'Tabs beside the chat' }).getByRole('textbox', { name: 'songs.md' })
+  await words.getByText('Morning').click()
+  await window.keyboard.press('End')
+  for (const key of ['Control+l', 'Escape']) await window.keyboard.press(key)
+  await expect.poll(() => window.evaluate(() => document.activeElement?.getAttribute('aria-label'))).toBe('songs.md')
+  await window.keyboard.type(' has broken')
+  await words.getByText('Morning has broken').waitFor()
 })
 
 test.each(['md', 'js'])('where the person clicks and how they move before a .%s file is drawn counts in it', async (kind) => {

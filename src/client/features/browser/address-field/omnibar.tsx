@@ -138,7 +138,7 @@ export function Omnibar(props: OmnibarProps) {
         return openPath(typedPathHere(step.words)!)
       case 'leave':
         leave()
-        return onLeave ? onLeave() : focusScreenHome({ leaving: false })
+        return onLeave ? onLeave() : focusScreenHome({ around: paneOf(event.currentTarget), leaving: false })
       case 'nothing':
         return
       case 'highlight':
@@ -229,6 +229,9 @@ export function Omnibar(props: OmnibarProps) {
     </div>
   )
 }
+
+/** What is open under the field beside a chat, which would otherwise get the keyboard. */
+const paneOf = (field: Element): Element[] => [field.closest('[data-file-pane]')].filter((pane) => pane !== null)
 
 const isTypedPath = (words: string) => typedPathHere(words) !== undefined
 

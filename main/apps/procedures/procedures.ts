@@ -8,7 +8,7 @@ import { chatAsks } from '../../agent-tools/asks/chat-asks.ts'
 import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
 import { isExpectedNetworkError } from '../../base/expected-network-error.ts'
 import { publisher } from '../../base/publisher.ts'
-import { canSaveKeys, KeysNotSavableError } from '../../base/keys/key-protector.ts'
+import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../base/keys/key-protector.ts'
 import { unsendableCredential } from '../connections/credentials.ts'
 import { noteAccount, readConnection, recordConnection, requireAppsConfig, settleConnection } from '../connections/standing.ts'
 import { catalogMarks, catalogMarksOf } from '../directory/catalog-marks.ts'
@@ -58,7 +58,8 @@ async function tellOfTest({ checks, passed, slug }: AppTestReport, detail?: stri
   appChanged(slug, await appEventOf(slug, happening))
 }
 
-function requireKeys(errors: AppErrors) {
+async function requireKeys(errors: AppErrors) {
+  await keyProtector().answered?.()
   if (canSaveKeys()) return
   const cause = new KeysNotSavableError()
   throw errors.BAD_REQUEST({ message: cause.message, cause })
@@ -111,7 +112,7 @@ export const appProcedures = {
       const { manifest } = await requireShownOrigin(errors, origin, slug)
       const unsendable = unsendableCredential(manifest, value)
       if (unsendable) throw errors.BAD_REQUEST({ message: unsendable, cause: undefined })
-      requireKeys(errors)
+      await requireKeys(errors)
       await waitAgain(slug, chatId)
       const { getCredential, setCredential } = requireAppsConfig()
       if (getCredential(slug)?.value !== value) noteAccount(slug)
@@ -124,7 +125,7 @@ export const appProcedures = {
     .input(answering.extend({ opensIn: z.enum(['external', 'tab']) }))
     .handler(async ({ errors, input: { chatId, opensIn, origin, slug } }): Promise<SignInStart> => {
       const app = await requireShownOrigin(errors, origin, slug)
-      requireKeys(errors)
+      await requireKeys(errors)
       await waitAgain(slug, chatId)
       const { beginSignIn, SupersededSignInError } = await import('../sign-in/begin-sign-in.ts')
       const begun = await beginSignIn(app, opensIn)

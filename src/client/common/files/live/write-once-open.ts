@@ -178,22 +178,21 @@ const texts = new WeakMap<Element, () => void>()
 /** Registers how an open text or table takes the keyboard, where the caret or the selected cell is in it. */
 export const registerText = (text: Element, write: () => void): void => void texts.set(text, write)
 
-const writerIn = (part: Element) =>
-  Array.from(part.querySelectorAll('[contenteditable=true], [role=grid]'))
-    .filter(isShown)
-    .map((text) => texts.get(text))
-    .find(Boolean)
-
-/** Gives the keyboard to the open text or table in a part of the screen, where the person was in it. Returns false if there is none. */
-export function writeOnInOpen(part: Element): boolean {
-  const write = writerIn(part)
+/** Gives the keyboard back to an open text in which the person was writing. Returns false if there is none in this element. */
+export function writeOnInText(text: HTMLElement): boolean {
+  const write = isShown(text) ? texts.get(text) : undefined
   write?.()
   return write !== undefined
 }
 
 /** Gives the caret to a text that was already open in a part of the screen when the person opened it. Returns false if it wasn't. */
 export function writeInOpen(part: Element, hostPath: string): boolean {
-  const write = waitingCarets.has(hostPath) && writerIn(part)
+  const write =
+    waitingCarets.has(hostPath) &&
+    Array.from(part.querySelectorAll('[contenteditable=true], [role=grid]'))
+      .filter(isShown)
+      .map((text) => texts.get(text))
+      .find(Boolean)
   if (!write) return false
   const caret = takeCaret(hostPath)
   write()

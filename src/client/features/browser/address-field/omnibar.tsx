@@ -11,9 +11,10 @@ import { cn } from '../../../kit/tools/cn.ts'
 import { isTypingTarget } from '../../../kit/tools/is-typing-target.ts'
 import { resolveUrlOrSearch } from '../../../common/links/resolve-url-or-search.ts'
 import { locateToOpen, missedPathNotice, typedPathHere } from '../../../common/files/typed-path/locate-typed-path.ts'
+import { writeOnInText } from '../../../common/files/live/write-once-open.ts'
 import type { TypedPath } from '../../../common/files/typed-path/typed-path.ts'
 import { WindowContext } from '../../../common/tabs/context.ts'
-import { focusScreenHome } from '../../../kit/keyboard-focus/screen-home.ts'
+import { focusScreenHome, writeOnIn } from '../../../kit/keyboard-focus/screen-home.ts'
 import type { TabLocation } from '../../../common/tabs/tab-surface.ts'
 import { keyStep } from './field-keys.ts'
 import { fieldAtRest, omnibarField, typedTextIn } from './field-state.ts'
@@ -70,6 +71,8 @@ export function Omnibar(props: OmnibarProps) {
   const [state, dispatch] = useReducer(omnibarField, place, fieldAtRest)
   const { canComplete, highlight, isEditing, query } = state
   const input = useRef<HTMLInputElement>(null)
+  /** The text in which the person was writing before. */
+  const cameFrom = useRef<HTMLElement>(undefined)
   const [field, fieldRef] = useElement()
   const listId = useId()
   useKeyboardWhenBlank(input, isHome)
@@ -138,7 +141,9 @@ export function Omnibar(props: OmnibarProps) {
         return openPath(typedPathHere(step.words)!)
       case 'leave':
         leave()
-        return onLeave ? onLeave() : focusScreenHome({ around: paneOf(event.currentTarget), leaving: false })
+        if (onLeave) return onLeave()
+        if (!cameFrom.current || !(writeOnInText(cameFrom.current) || writeOnIn(cameFrom.current))) focusScreenHome({ leaving: false })
+        return
       case 'nothing':
         return
       case 'highlight':
@@ -191,7 +196,8 @@ export function Omnibar(props: OmnibarProps) {
             const hasRoom = target.scrollWidth <= target.clientWidth
             dispatch({ type: 'input', query: target.value, canComplete: isAtEnd && isTyping && hasRoom })
           }}
-          onFocus={({ currentTarget }) => {
+          onFocus={({ currentTarget, relatedTarget }) => {
+            cameFrom.current = relatedTarget instanceof HTMLElement && isTypingTarget(relatedTarget) ? relatedTarget : undefined
             const isBack = query !== state.place
             dispatch({ type: 'focus', ...(!isBack && { place }) })
             if (!isBack) currentTarget.select()
@@ -229,9 +235,6 @@ export function Omnibar(props: OmnibarProps) {
     </div>
   )
 }
-
-/** What is open under the field beside a chat, which would otherwise get the keyboard. */
-const paneOf = (field: Element): Element[] => [field.closest('[data-file-pane]')].filter((pane) => pane !== null)
 
 const isTypedPath = (words: string) => typedPathHere(words) !== undefined
 

@@ -20,13 +20,7 @@ import { focusHomeIn, focusScreenHome, registerKeyboardHome } from '../../../kit
 import { RowMenuProvider, useRowMenu, useRowOfScreen, WIDE_ROW_ONLY } from '../../../common/tabs/row-slots.ts'
 import { useChord } from '../../../common/base/rpc/command-stream.ts'
 import { useIsActiveTab } from '../../../kit/hooks/active-tab.ts'
-import {
-  isFileToWriteIn,
-  isFileWrittenElsewhere,
-  isTextToWriteIn,
-  writeInOpen,
-  writeOnInOpen,
-} from '../../../common/files/live/write-once-open.ts'
+import { isFileToWriteIn, isFileWrittenElsewhere, isTextToWriteIn, writeInOpen } from '../../../common/files/live/write-once-open.ts'
 import { FILE_SCROLLER_ATTRIBUTE } from '../../../common/files/open/scroll-open-file.ts'
 import { api } from '../../../common/base/bridge-api.ts'
 import { cn } from '../../../kit/tools/cn.ts'
@@ -351,12 +345,8 @@ function useHomes({ file, filePart, folderPart, isFolderOver, isFolderShown }: H
   }, [filePart, folderPart, isFileShown])
 }
 
-/**
- * Focuses the text in an open file with its caret where it was, the cells of a table, or else what scrolls. Returns false if the file has
- * none of them, or isn't drawn yet.
- */
+/** Focuses what scrolls in an open file, or the cells of a table. Returns false if the file has neither, or isn't drawn yet. */
 function focusContent(part: HTMLElement): boolean {
-  if (writeOnInOpen(part)) return true
   return ['[role=grid]', `[${FILE_SCROLLER_ATTRIBUTE}]`].some((selector) => {
     const content = part.querySelector<HTMLElement>(selector)
     content?.focus({ preventScroll: true })

@@ -175,7 +175,8 @@ test('when the zoom changes, a reader at the end stays there, and any other at t
   const top = async () => (await line.boundingBox())!.y - (await viewport.boundingBox())!.y
   const before = await top()
   await zoomTo(1)
-  expect(Math.abs((await top()) - before)).toBeLessThan(10)
+  // Less than a line. The space above the words is smaller now, by an amount that depends on the font.
+  expect(Math.abs((await top()) - before)).toBeLessThan(20)
 })
 
 test('a message above news that is drawn as the reader comes near does not count as just sent', async () => {

@@ -20,12 +20,13 @@ import { codeBlockWithInfo, isFormula, typedFence } from './code-block-schema.ts
 import { Fences } from './fences.tsx'
 import { formulas } from './formulas.ts'
 import { htmlBlockMarks, htmlWordMarks } from './html-marks.ts'
-import { copiedHtmlSource, htmlView, keptHtml } from './html-view.ts'
+import { copiedHtmlSource, htmlView } from './html-view.ts'
 import { LanguageList } from './language-list.tsx'
 import { editorLanguages } from './languages.ts'
 import { endSourcePopover, showSourcePopover } from './source-popover.ts'
 import './code-and-html.css'
 import { typeset } from './typeset.ts'
+import { writeBesideHtml } from './write-beside-html.ts'
 
 /** Syntax colours, cards for fences, formulas, and HTML in a file. */
 export const codeAndHtml: EditorPart = {
@@ -48,7 +49,7 @@ export const codeAndHtml: EditorPart = {
         [
           codeBlockWithInfo,
           edgeKeys,
-          keptHtml,
+          writeBesideHtml,
           keptKeyboard,
           typedFence,
           formulas,

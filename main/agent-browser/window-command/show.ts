@@ -2,9 +2,9 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TabTarget, WindowTabAction, WindowTabAnswer } from '../../../src/shared/browser/chat-tabs.ts'
 import { CapabilityFailure } from '../../agent-tools/capabilities/capability.ts'
 import { pageRules } from '../../guests/page-rules.ts'
+import { personsPages } from '../../guests/persons-pages.ts'
 import type { CallContext } from '../../shell/contracts.ts'
 import { mayReadIn } from '../../shell/paths/refusals.ts'
-import { whyClosed } from '../cdp-bridge/target-session/at-password.ts'
 import type { ChatTabs } from '../chat-tabs/contracts.ts'
 import { noteShownByAgent } from '../../diagnostics/activity/shown-by-agents.ts'
 
@@ -71,7 +71,7 @@ export async function replace(tabs: Showing, caller: Caller, { tab, words }: { t
   }
   const target = await targetOf(word, caller)
   if ('error' in target) throw new CapabilityFailure(target.error)
-  const theirs = await whyClosed(tab)
+  const theirs = await personsPages.whyClosed(tab)
   if (theirs !== undefined) throw new CapabilityFailure(theirs)
   // Ask now, while the tab is still the one that the task works in.
   const holder = await holderClause(tabs, caller, tab)

@@ -5,7 +5,7 @@ import type { WebFetchInputSchema } from '@tesselwick/workspace/lib/agent-tools/
 import type { z } from 'zod'
 import { discardBody, sentOnTo, thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
 import { charsetOf } from '../../files/sites/charset.ts'
-import { isPublicAddress } from '../../files/sites/public-addresses.ts'
+import { isPublicAddress } from '../../base/network/public-addresses.ts'
 import { failureMessage, unsupportedContentMessage } from './failure-message.ts'
 import { htmlToMarkdown } from './reading/html-to-markdown.ts'
 import { isHtml, isTextual, mediaTypeOf, readBoundedText } from './response-text.ts'

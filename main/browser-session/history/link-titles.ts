@@ -2,7 +2,7 @@ import { splitLinks } from '@tesselwick/shared/prompt-text/links.ts'
 import { logger } from '../../base/logger.ts'
 import { BROWSER_USER_AGENT } from '../../agent-tools/web/fetch-page.ts'
 import { fetchPageTitle } from '../../files/sites/fetch-page-title.ts'
-import { isPublicPage } from '../../files/sites/public-addresses.ts'
+import { isPublicPage } from '../../base/network/public-addresses.ts'
 import type { HistoryStore } from './history-store.ts'
 
 const MAX_LINKS_PER_MESSAGE = 10

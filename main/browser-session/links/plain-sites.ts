@@ -2,7 +2,7 @@ import { lookup } from 'node:dns/promises'
 import { isIP } from 'node:net'
 import { connect } from 'node:tls'
 import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
-import { isInOwnNetwork } from '../../files/sites/public-addresses.ts'
+import { isInOwnNetwork } from '../../base/network/public-addresses.ts'
 import type { BoundGuest } from '../../guests/guest-binders.ts'
 
 /** A device that isn't asleep answers sooner. */

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { thisWeb, type WebServices } from './ask-site.ts'
 import { fetchIcon, SVG_TYPE } from './fetch-icon.ts'
 import { fetchPageTitle } from './fetch-page-title.ts'
-import { isOtherComputer, isPublicAddress, isPublicPage } from './public-addresses.ts'
+import { isOtherComputer, isPublicAddress, isPublicPage } from '../../base/network/public-addresses.ts'
 import { createInternet, PUBLIC } from './sites.fixture.ts'
 
 test('internet addresses are recognised by their form', () => {

@@ -2,7 +2,7 @@ import { lookup } from 'node:dns/promises'
 import { isIP, type LookupFunction } from 'node:net'
 import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { proxyOf } from '../../base/network/network.ts'
-import { isOtherComputer, isPublicAddress, isPublicPage } from './public-addresses.ts'
+import { isOtherComputer, isPublicAddress, isPublicPage } from '../../base/network/public-addresses.ts'
 
 /** How to reach the internet. */
 export type WebServices = {

@@ -1,4 +1,4 @@
-import { isPublicPage } from './public-addresses.ts'
+import { isPublicPage } from '../../base/network/public-addresses.ts'
 
 /**
  * Why an app may not be called at an address; undefined if it may. Plain http works only within the person's own network. An address named

@@ -1,5 +1,5 @@
 import { getDomain, parse } from 'tldts'
-import { isPublicPage } from './public-addresses.ts'
+import { isPublicPage } from '../../base/network/public-addresses.ts'
 
 /** A longer name doesn't fit into a file name. */
 const MAX_HOST_LENGTH = 200

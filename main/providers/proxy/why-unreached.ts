@@ -1,5 +1,5 @@
 import { hasProxyScript, proxyOf } from '../../base/network/network.ts'
-import { isPublicPage } from '../../files/sites/public-addresses.ts'
+import { isPublicPage } from '../../base/network/public-addresses.ts'
 
 /** The codes of refused certificates. */
 const CERTIFICATE = /^(?:CERT_|DEPTH_ZERO_|ERR_TLS_CERT_|SELF_SIGNED_|UNABLE_TO_)/

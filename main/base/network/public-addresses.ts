@@ -1,4 +1,5 @@
 import { BlockList, isIP } from 'node:net'
+import os from 'node:os'
 
 // What counts as the internet. A server on this computer or its network may act on a mere request, so pages must not make the app send one.
 
@@ -44,6 +45,15 @@ export const isPublicAddress = (address: string): boolean => isIP(address) !== 0
 export const isInOwnNetwork = (address: string): boolean => isIP(address) !== 0 && isOwnNetwork(address)
 /** Whether an IP address at least belongs to another computer. */
 export const isOtherComputer = (address: string): boolean => isIP(address) !== 0 && !isOwn(address)
+
+/** Whether the page at an address comes from this computer. */
+export function isFromThisComputer(address: string): boolean {
+  // A page that a site wrote itself has that site's origin.
+  const host = URL.parse(URL.parse(address)?.origin ?? '')?.hostname.replace(/^\[|\]$/g, '')
+  if (!host || /(?:^|\.)localhost$/.test(host)) return true
+  const isItsOwn = () => Object.values(os.networkInterfaces()).some((all) => all?.some((one) => one.address === host))
+  return isIP(host) !== 0 && (!isOtherComputer(host) || isItsOwn())
+}
 
 function inAny(networks: readonly string[]): (address: string) => boolean {
   let list: BlockList | undefined
